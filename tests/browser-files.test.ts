@@ -1,3 +1,5 @@
+import { readdirSync } from 'node:fs';
+import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { sendFiles } from '../src/assistant/composer/send-files.ts';
@@ -31,6 +33,10 @@ test('in a browser the page itself brings documents to the project and media to 
       },
     ],
   });
+
+  const program = new File(['MZ'], 'boat.exe');
+  await expect(sendFiles([script, program], to)).rejects.toThrow('Unsupported document type');
+  expect(readdirSync(join(process.env.LIBRARY_DIR!, 'workspaces/film/docs'))).toHaveLength(1);
 
   const film = Object.defineProperty(new File([], 'film.mp4', { type: 'video/mp4' }), 'size', {
     value: 150 * 1024 * 1024,

@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, truncateSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import sharp from 'sharp';
@@ -42,7 +42,11 @@ test('chosen documents go to the project, chosen media to the library', async ()
   expect(await upload([])).toEqual({ success: false, canceled: true, documents: [], media: [] });
 });
 
-test('what can’t be taken is refused with its reason', async () => {
+test('what can’t be taken is refused with its reason, and leaves nothing of the others', async () => {
+  const script = join(files, 'Script.md');
+  writeFileSync(script, '# Rain');
+  await expect(upload([script, join(files, 'b.exe')])).rejects.toThrow('Unsupported document type');
+  expect(readdirSync(join(libraryDir, 'workspaces/film/docs'))).toEqual(['Brief.md']);
   const large = join(files, 'large.pdf');
   writeFileSync(large, '');
   truncateSync(large, 60 * 1024 * 1024);

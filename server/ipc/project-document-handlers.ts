@@ -40,8 +40,10 @@ export function createProjectDocumentHandlers({
   getActiveAccount,
   selectDocumentFiles,
 }: Dependencies) {
+  const checkMedia = (path: string) =>
+    requireFile(path, MAX_ASSET_UPLOAD_BYTES, 'Media must be files no larger than 100 MB');
+
   async function saveMedia(path: string, mimeType: string) {
-    await requireFile(path, MAX_ASSET_UPLOAD_BYTES, 'Media must be files no larger than 100 MB');
     const kind = mimeType.split('/', 1)[0] as 'image' | 'video' | 'audio';
     const name = basename(path);
     const { url } = await saveAssetHistoryFromFile({
@@ -54,7 +56,7 @@ export function createProjectDocumentHandlers({
     return { name, mediaType: mimeType, url };
   }
 
-  async function saveDocument(path: string, workflowId: string) {
+  async function readDocument(path: string) {
     if (!WORKFLOW_DOCUMENT_EXTENSIONS.includes(extensionOf(path))) {
       throw invalid(`Unsupported document type: ${extensionOf(path) || 'unknown'}`);
     }
@@ -64,7 +66,7 @@ export function createProjectDocumentHandlers({
       'Documents must be files no larger than 50 MB',
     );
     const markdown = await convertDocumentToMarkdown(basename(path), await readFile(path));
-    return saveWorkflowDocumentMarkdown({ libraryDir, workflowId, markdown, sourceFilename: path });
+    return { markdown, sourceFilename: path };
   }
 
   return {
@@ -85,11 +87,17 @@ export function createProjectDocumentHandlers({
         documents: [],
         media: [],
       };
-      for (const path of paths) {
-        const mimeType = getAssetMimeTypeForExtension(extensionOf(path));
-        if (mimeType) answer.media.push(await saveMedia(path, mimeType));
-        else answer.documents.push(await saveDocument(path, workflowId));
+      const mimeTypeOf = (path: string) => getAssetMimeTypeForExtension(extensionOf(path));
+      const mediaPaths = paths.filter(mimeTypeOf);
+      // All files are checked first: when one is refused, none of its neighbours is kept.
+      for (const path of mediaPaths) await checkMedia(path);
+      const documents = [];
+      for (const path of paths) if (!mimeTypeOf(path)) documents.push(await readDocument(path));
+      for (const document of documents) {
+        const saved = await saveWorkflowDocumentMarkdown({ libraryDir, workflowId, ...document });
+        answer.documents.push(saved);
       }
+      for (const path of mediaPaths) answer.media.push(await saveMedia(path, mimeTypeOf(path)!));
       return answer;
     },
   } satisfies Partial<Handlers>;

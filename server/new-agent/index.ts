@@ -121,6 +121,7 @@ export function createNewAgent({
       runs,
       states,
       chat,
+      libraryDir,
       conversation,
       loop,
       reconcileGenerationLedger,

@@ -8,6 +8,7 @@ import {
 } from '../services/documents/index.ts';
 import { normalizeAccount } from '../services/library/workflow-accounts.ts';
 import {
+  deleteWorkflowDocument,
   MAX_WORKFLOW_DOCUMENT_BYTES,
   saveWorkflowDocumentMarkdown,
 } from '../services/library/workflow-docs.ts';
@@ -16,7 +17,7 @@ import { loggingFailures, type OneDocument } from './logged-failures.ts';
 
 const refuse = (statusCode: number, message: string) => new Failure(message, { statusCode });
 
-/** The route with which a page in a browser uploads project documents. */
+/** The routes with which a page in a browser uploads project documents, and takes them back. */
 export function projectDocumentRoutes(libraryDir: string) {
   const routes = Router();
   routes.post(
@@ -25,10 +26,7 @@ export function projectDocumentRoutes(libraryDir: string) {
     loggingFailures<OneDocument>(
       'Upload workflow document error:',
       async ({ params, query, body, headers }, response) => {
-        const account = normalizeAccount({ id: query.accountId, email: query.accountEmail });
-        if (!account) throw refuse(401, 'Sign in to upload project documents');
-        const project = getWorkflowById(join(libraryDir, 'workflows'), params.id, account);
-        if (!project) throw refuse(404, 'Workflow not found');
+        requireProject(params.id, query);
         const sourceFilename = readName(headers['x-morlavex-filename']);
         const extension = extensionOf(sourceFilename);
         if (!WORKFLOW_DOCUMENT_EXTENSIONS.includes(extension) || !Buffer.isBuffer(body)) {
@@ -46,7 +44,26 @@ export function projectDocumentRoutes(libraryDir: string) {
       { ownStatus: true },
     ),
   );
+  routes.delete(
+    '/:id/documents/:name',
+    loggingFailures<{ id: string; name: string }>(
+      'Delete workflow document error:',
+      async ({ params, query }, response) => {
+        requireProject(params.id, query);
+        await deleteWorkflowDocument(libraryDir, params.id, params.name);
+        response.json({ success: true });
+      },
+      { ownStatus: true },
+    ),
+  );
   return routes;
+
+  function requireProject(id: string, query: Record<string, unknown>) {
+    const account = normalizeAccount({ id: query.accountId, email: query.accountEmail });
+    if (!account) throw refuse(401, 'Sign in to upload project documents');
+    const project = getWorkflowById(join(libraryDir, 'workflows'), id, account);
+    if (!project) throw refuse(404, 'Workflow not found');
+  }
 }
 
 function readName(header: string | string[] | undefined) {

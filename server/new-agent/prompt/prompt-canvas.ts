@@ -10,7 +10,7 @@ import {
   word,
 } from './prompt-text.ts';
 
-const MOST_NODES = 40;
+export const MOST_NODES = 40;
 const MOST_EDGES = 40;
 const MOST_ASSETS = 40;
 const LONGEST_PROMPT = 120;
@@ -46,6 +46,11 @@ export function describeCanvas(canvas: Fields) {
         ...others.map((node) => describe(node, oneLine(node.prompt).slice(0, LONGEST_PROMPT))),
       ].slice(0, MOST_NODES),
     ),
+    ...(nodes.length > MOST_NODES
+      ? [
+          `${nodes.length - MOST_NODES} more nodes are on the canvas but not in this list. Ask the user to select those that matter.`,
+        ]
+      : []),
     ...section('Canvas edges:', edges.slice(0, MOST_EDGES)),
     ...section(
       'Reference assets, by their referenceAssetId:',

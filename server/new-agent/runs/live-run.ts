@@ -12,6 +12,8 @@ interface LiveRun {
   wasRemindedToQueue: boolean;
   /** The prepared attachments, which all steps share. */
   attachmentParts?: Promise<UserPart[]>;
+  /** What of the message and the canvas was too much for the assistant. */
+  leftOut?: string[];
 }
 
 const liveRuns = new WeakMap<AgentRunRecord, LiveRun>();

@@ -70,8 +70,14 @@ async function currentMessage(run: AgentRunRecord): Promise<string | UserPart[]>
   const live = liveRunOf(run);
   live.attachmentParts ??= buildAttachmentModelParts(attachments, canvasContext);
   const shown = await live.attachmentParts;
-  if (!shown.length) return text;
-  return [{ type: 'text', text: text || 'Use the attached canvas items.' }, ...shown];
+  const leftOut = (live.leftOut ?? []).map(
+    (sentence): UserPart => ({
+      type: 'text',
+      text: `The user was told: ${sentence}`,
+    }),
+  );
+  if (!shown.length && !leftOut.length) return text;
+  return [{ type: 'text', text: text || 'Use the attached canvas items.' }, ...shown, ...leftOut];
 }
 
 /** The tool calls of all steps with their results. */

@@ -1,7 +1,7 @@
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
 import { fieldsOf, numberOf, textOf, withoutUndefined } from '../../../shared/fields.ts';
 
-const MOST_ATTACHMENTS = 12;
+export const MOST_ATTACHMENTS = 12;
 const MOST_URLS = 8;
 const PREVIEW_KINDS = ['image', 'video', 'audio'] as const;
 

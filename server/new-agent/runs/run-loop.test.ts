@@ -184,6 +184,25 @@ test('a run with many changes ends with the model’s last word, for which looki
   expect(asked.at(-1)!.messages.at(-1)!.content).toContain('no tool can be called');
 });
 
+test('says to the person and to the model what was too much of it', async () => {
+  const assistant = play([loadSkill, { text: 'I see.' }]);
+  const nodes = Array.from({ length: 50 }, (_, id) => ({ id: `n${id}`, type: 'Text' }));
+  const { runId } = await assistant.startNewAgentRun({
+    workflowId: 'boat',
+    chatId: 'chat',
+    message: 'Look',
+    attachments: Array.from({ length: 15 }, () => ({ name: 'a.md', kind: 'project-document' })),
+    canvasContext: { nodes } as never,
+    idToken: tokenOf('ada'),
+  });
+  await until(assistant, runId, 'completed');
+  const [started] = assistant.runs.getRun(runId)!.events;
+  const said = ['first 12 of 15 attachments', '40 of 50 nodes'];
+  expect(started).toMatchObject({ leftOut: said.map((words) => expect.stringContaining(words)) });
+  const told = JSON.stringify(assistant.asked.at(-1));
+  for (const words of [...said, '10 more nodes']) expect(told).toContain(words);
+});
+
 test('takes each result once, and only those that it waits for', async () => {
   const two = { calls: [...calling('createNodes', 'a').calls!, ...calling('deleteNodes').calls!] };
   const assistant = play([loadSkill, two]);

@@ -53,7 +53,11 @@ export function createRunLoop(parts: RunLoopParts) {
     try {
       if (run.status === 'queued') {
         runs.updateRunStatus(run, 'running');
-        runs.appendRunEvent(run, { type: 'run_started', model: run.model });
+        runs.appendRunEvent(run, {
+          type: 'run_started',
+          model: run.model,
+          leftOut: liveRunOf(run).leftOut,
+        });
       }
       while (isActive(run)) {
         if (run.pendingToolCalls.size) return leaveToWindow(run);

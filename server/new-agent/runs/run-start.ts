@@ -3,6 +3,7 @@ import { Failure, messageOf } from '../../../shared/failure.ts';
 import { textOf } from '../../../shared/fields.ts';
 import { observeAgentTrace } from '../../../shared/product-analytics.ts';
 import type { NewAgentChatRepository } from '../../db/new-agent-chat.ts';
+import { readWorkflowDocsForAgent } from '../../services/library/workflow-docs.ts';
 import type { requireAgentDataConsent } from '../../services/providers/managed-provider-credentials.ts';
 import { conversationTitleSource, type generateConversationTitle } from '../conversation-title.ts';
 import { getNewAgentModelStatusForOptions } from '../model/index.ts';
@@ -10,6 +11,8 @@ import type { WorkflowAgentStates } from '../state/workflow-agent-state.ts';
 import type { AgentRunRecord, RunModelOptions } from '../store/run-record.ts';
 import type { RunFilter, RunStore } from '../store/run-store.ts';
 import { sanitizeConversationHistory } from './conversation-history.ts';
+import { tellLeftOut } from './left-out.ts';
+import { liveRunOf } from './live-run.ts';
 import { sanitizeRunAttachments } from './run-attachments.ts';
 import type { RunConversation } from './run-conversation.ts';
 import type { RunLoop } from './run-loop.ts';
@@ -29,6 +32,7 @@ export function createRunStart(parts: {
   runs: RunStore;
   states: WorkflowAgentStates;
   chat: NewAgentChatRepository;
+  libraryDir: string;
   conversation: RunConversation;
   loop: RunLoop;
   reconcileGenerationLedger(workflowId: string): void;
@@ -74,6 +78,11 @@ export function createRunStart(parts: {
       model: getNewAgentModelStatusForOptions(modelOptions),
       workflowAgentState: states.getWorkflowAgentState(workflowId),
       systemPrompt: '',
+    });
+    liveRunOf(run).leftOut = tellLeftOut({
+      attachments: request.attachments,
+      canvasContext,
+      documents: readWorkflowDocsForAgent(parts.libraryDir, workflowId),
     });
     parts.conversation.keepQuestion(run);
 

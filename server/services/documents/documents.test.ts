@@ -121,9 +121,16 @@ test('the assistant gets as much as it can take in', async () => {
     utimesSync(join(libraryDir, `workspaces/long/docs/${name}.md`), seconds, seconds);
   }
   expect(read()).toEqual([
-    ['b.md', 50_000, false],
-    ['c.md', 10_000, true],
-    ['a.md', 0, true],
+    ['b.md', 20_000, true],
+    ['c.md', 20_000, true],
+    ['a.md', 20_000, true],
+  ]);
+  await save('a short one.md', 'x'.repeat(6000), 'long');
+  expect(read()).toEqual([
+    ['a short one.md', 6000, false],
+    ['b.md', 18_000, true],
+    ['c.md', 18_000, true],
+    ['a.md', 18_000, true],
   ]);
   await deleteWorkflowWorkspace(libraryDir, 'long');
   expect(read()).toEqual([]);

@@ -13,6 +13,7 @@ export const MAX_WORKFLOW_DOCUMENT_BYTES = 50 * 1024 * 1024;
 /** The most characters that the assistant gets from all documents together. */
 const LONGEST_TEXT = 60_000;
 const MOST_DOCUMENTS = 20;
+const MOST_NAMED = 100;
 
 export interface ProjectDocument {
   name: string;
@@ -81,20 +82,34 @@ export async function saveWorkflowDocumentMarkdown({
 }
 
 /**
- * The documents of a project for the assistant, the latest first, up to the limit. Of the documents
- * that no longer fit, it gets only the names.
+ * The documents of a project for the assistant, the latest first. They share the room, so that a long
+ * one leaves some to the others. Of the oldest of many documents, it gets only the names.
  */
 export function readWorkflowDocsForAgent(libraryDir: string, workflowId: string) {
-  let budget = LONGEST_TEXT;
-  return listDocuments(libraryDir, workflowId).map((path): ProjectDocument => {
+  const documents = listDocuments(libraryDir, workflowId);
+  const room = shareRoom(documents.slice(0, MOST_DOCUMENTS).map(({ size }) => size));
+  return documents.map(({ path }, index): ProjectDocument => {
+    const share = room[index] ?? 0;
     // Read only as much as is needed, since a converted table can be very long. A character takes
     // at most three bytes for each UTF-16 unit.
-    const text = budget > 0 ? readStart(path, 3 * budget + 3) : '';
-    const content = text.slice(0, budget);
-    const truncated = budget <= 0 || content.length < text.length;
-    budget -= content.length;
+    const text = share > 0 ? readStart(path, 3 * share + 3) : '';
+    const content = text.slice(0, share);
+    const truncated = share <= 0 || content.length < text.length;
     return { name: basename(path), content, truncated };
   });
+}
+
+/** Short texts get all the room that they need, and the long ones share the rest. */
+function shareRoom(sizes: readonly number[]) {
+  const shares: number[] = [];
+  let left = LONGEST_TEXT;
+  const byLength = [...sizes.entries()].sort(([, a], [, b]) => a - b);
+  for (const [rank, [index, size]] of byLength.entries()) {
+    const share = Math.min(size, Math.floor(left / (sizes.length - rank)));
+    shares[index] = share;
+    left -= share;
+  }
+  return shares;
 }
 
 function listDocuments(libraryDir: string, workflowId: string) {
@@ -108,10 +123,20 @@ function listDocuments(libraryDir: string, workflowId: string) {
     .filter((name) => name.endsWith('.md'))
     .sort()
     .map((name) => join(folder, name))
-    .map((path) => ({ path, savedAt: statSync(path).mtimeMs }))
+    .map((path) => ({ path, ...pickStats(path) }))
     .sort((a, b) => b.savedAt - a.savedAt)
-    .slice(0, MOST_DOCUMENTS)
-    .map(({ path }) => path);
+    .slice(0, MOST_NAMED);
+}
+
+function pickStats(path: string) {
+  const { mtimeMs: savedAt, size } = statSync(path);
+  return { savedAt, size };
+}
+
+/** Deletes one document. A name with a path in it is none of ours. */
+export async function deleteWorkflowDocument(libraryDir: string, workflowId: string, name: string) {
+  if (name !== basename(name) || !name.endsWith('.md')) throw invalid('Invalid document filename');
+  await rm(join(getWorkflowDocsDir(libraryDir, workflowId), name), { force: true });
 }
 
 /** Deletes all documents that are attached to a project. */

@@ -38,15 +38,28 @@ export async function sendFiles(
   }
 
   const documents: UploadedDocuments['documents'] = [];
-  const owner = account ? { accountId: account.uid, accountEmail: account.email ?? '' } : {};
-  for (const file of files.filter((each) => !isMedia(each))) {
-    if (file.size > MAX_DOCUMENT_BYTES) throw new Failure(`${file.name} is larger than 50 MB`);
-    const path = `workflows/${encodeURIComponent(workflowId)}/documents`;
-    const stored = await send<{ document: (typeof documents)[number] }>(file, path, owner, {
-      'Content-Type': 'application/octet-stream',
-      'X-Morlavex-Filename': encodeURIComponent(file.name),
-    });
-    documents.push(stored.document);
+  const owner: Record<string, string> = account
+    ? { accountId: account.uid, accountEmail: account.email ?? '' }
+    : {};
+  const path = `workflows/${encodeURIComponent(workflowId)}/documents`;
+  const papers = files.filter((each) => !isMedia(each));
+  const large = papers.find((file) => file.size > MAX_DOCUMENT_BYTES);
+  if (large) throw new Failure(`${large.name} is larger than 50 MB`);
+  try {
+    for (const file of papers) {
+      const stored = await send<{ document: (typeof documents)[number] }>(file, path, owner, {
+        'Content-Type': 'application/octet-stream',
+        'X-Morlavex-Filename': encodeURIComponent(file.name),
+      });
+      documents.push(stored.document);
+    }
+  } catch (failure) {
+    // When one file is refused, none of its neighbours stays in the project.
+    for (const { name } of documents) {
+      const address = `/api/${path}/${encodeURIComponent(name)}?${new URLSearchParams(owner)}`;
+      await fetchBackend(address, { method: 'DELETE' }).catch(() => {});
+    }
+    throw failure;
   }
   const media: UploadedDocuments['media'] = [];
   for (const file of files.filter(isMedia)) {

@@ -48,7 +48,10 @@ function linesOf(
       const { modelName } = event.model ?? {};
       const by = modelName ? ` with ${agentModelDisplayName(modelName)}` : '';
       const start = task('start', `Run started${by}`, 'completed');
-      return isReplay ? [start] : [start, WAITING];
+      const leftOut = (event.leftOut ?? []).map((text, index) =>
+        task(`left-out-${index}`, text, 'skipped'),
+      );
+      return isReplay ? [start, ...leftOut] : [start, ...leftOut, WAITING];
     }
     case 'model_request_started':
       return [WAITING];

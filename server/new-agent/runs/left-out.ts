@@ -1,0 +1,29 @@
+import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
+import { countWithNoun } from '../../../shared/count.ts';
+import { listOf } from '../../../shared/fields.ts';
+import type { ProjectDocument } from '../../services/library/workflow-docs.ts';
+import { MOST_NODES } from '../prompt/prompt-canvas.ts';
+import { MOST_ATTACHMENTS } from './run-attachments.ts';
+
+/** What doesn't fit into the assistant's view of this turn, in sentences for the person. */
+export function tellLeftOut({
+  attachments,
+  canvasContext,
+  documents,
+}: {
+  attachments: unknown;
+  canvasContext: Partial<AgentCanvasContext>;
+  documents: readonly ProjectDocument[];
+}) {
+  const attached = listOf(attachments).length;
+  const nodes = listOf(canvasContext.nodes).length;
+  const cut = documents.filter(({ truncated }) => truncated).map(({ name }) => name);
+  return [
+    attached > MOST_ATTACHMENTS &&
+      `Morly got the first ${MOST_ATTACHMENTS} of ${attached} attachments. Send the others in another message.`,
+    nodes > MOST_NODES &&
+      `Morly sees ${MOST_NODES} of ${nodes} nodes, the selected ones first. Select those that matter.`,
+    cut.length > 0 &&
+      `Morly reads only a part of ${cut.length > 2 ? countWithNoun(cut.length, 'document') : cut.join(' and ')}.`,
+  ].filter((sentence) => sentence !== false);
+}
