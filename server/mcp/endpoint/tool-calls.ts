@@ -237,10 +237,10 @@ function describeLateFailure(toolName: string, outcome: McpOutcome, error?: stri
 
 function findMedia(
   toolName: string,
-  { resultUrl, resultUrls, lastFrame, carouselIndex = 0 }: McpNodeOutput,
+  { selectedVideoFrameUrl, resultUrl, resultUrls, lastFrame, carouselIndex = 0 }: McpNodeOutput,
 ) {
   if (toolName === 'analyze_video') return resultUrl;
-  return resultUrls?.[carouselIndex] || resultUrl || lastFrame;
+  return selectedVideoFrameUrl || resultUrls?.[carouselIndex] || resultUrl || lastFrame;
 }
 
 function describeFailure(error: unknown) {
