@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
+import { manyPictures } from '../fixtures/canvases.ts';
 import { keepConversation } from '../fixtures/keep-conversation.ts';
 import { type Application, createProfile, signUp, startApplication } from '../kit/application.ts';
 import { openCanvas } from './canvas.ts';
@@ -8,6 +9,7 @@ import { traceFrames } from './frames.ts';
 import { describeTimes, meanAndWorst, milliseconds, print } from './report.ts';
 
 const MESSAGES = 500;
+const CALLS = 300;
 const ANSWER = `It needs **one sheet** and *no glue*:
 
 1. Fold the sheet in half.
@@ -24,6 +26,14 @@ export async function benchAssistant() {
     (_, turn) => [`How does boat ${turn + 1} float?`, ANSWER] as const,
   );
   keepConversation(profile.libraryDir, { workflowId, title: 'Many boats', turns });
+  const nodes = manyPictures(2000);
+  const busyId = randomUUID();
+  keepConversation(profile.libraryDir, {
+    workflowId: busyId,
+    title: 'Many ships',
+    turns: [['Call them ships', 'They are ships now.']],
+    renamedIds: nodes.slice(0, CALLS).map(({ id }) => id),
+  });
   let application: Application | undefined;
   try {
     application = await startApplication(profile);
@@ -33,6 +43,9 @@ export async function benchAssistant() {
     await openConversation(window);
     await window.getByTestId('new-agent-new-conversation-button').click();
     await growAnswer(window);
+    await window.getByTestId('new-agent-close').click();
+    await openCanvas(window, nodes.length, { id: busyId, nodes });
+    await openManyCalls(window);
   } finally {
     await application?.stop('SIGKILL');
     await profile.remove();
@@ -48,6 +61,14 @@ async function openConversation(window: Page) {
   const scroll = `(i) => document.querySelector('[role="log"]').scrollBy(0, i < 60 ? -900 : 700)`;
   const frames = await traceFrames(window, scroll);
   print('scrolling through it, work for a frame', meanAndWorst(frames));
+}
+
+async function openManyCalls(window: Page) {
+  await window.evaluate(WATCH_TASKS);
+  await window.getByTestId('ask-morly-button').click();
+  await window.getByText('They are ships now.').waitFor();
+  const opening = await window.evaluate<number>('longestTask()');
+  print(`opening one with ${CALLS} calls on 2,000 nodes, longest task`, milliseconds(opening));
 }
 
 /** From the moment at which a piece arrives until the page has painted it. */
