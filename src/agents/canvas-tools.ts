@@ -328,7 +328,8 @@ type Question = Pick<ToolCall, 'toolName' | 'input'>;
 const isSettled = (operation: CanvasOperation) =>
   'targets' in operation && operation.targets.length === 0;
 
-const ALREADY_DONE = 'The person has done this already, so nothing was left to do';
+const ALREADY_DONE =
+  'nothing was left to do: the person has done it already, or has removed these nodes';
 
 const PROMPT_IS_TYPED =
   'The person is typing the prompt of one of these nodes right now, so it was left to them.';
