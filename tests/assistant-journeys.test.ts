@@ -64,6 +64,8 @@ test('a run goes on after the application was closed in its middle, and makes it
 
   running.application = await startApplication(running.profile);
   await find('canvas-node').waitFor(PATIENCE);
+  // The question is seen before anybody opens the panel.
+  await find('ask-morly-questions').waitFor(PATIENCE);
   await find('ask-morly-button').click();
   await find('new-agent-generation-approve').click(PATIENCE);
   await answer().getByText('Your picture is ready.').waitFor(PATIENCE);

@@ -16,10 +16,10 @@ export function AskAgentButton() {
   const questions = useConversation(
     ({ toolCards }) => toolCards.filter(({ status }) => status === 'approval').length,
   );
-  const workflowId = useScene((scene) => scene.workflowId);
+  const opened = useScene(({ workflowId, openings }) => workflowId && openings);
   useEffect(() => {
-    if (workflowId && !isOpen) void assistant.openActiveConversation();
-  }, [workflowId, isOpen]);
+    if (opened !== undefined && !isOpen) void assistant.openActiveConversation();
+  }, [opened, isOpen]);
   if (isOpen) return null;
   const waiting = questions > 0 && `${countWithNoun(questions, 'question')} waiting`;
   return (

@@ -3,6 +3,7 @@ import { type AgentRunSummary, isActiveRunStatus } from '../../../shared/agent/r
 import { type Failure, messageOf } from '../../../shared/failure.ts';
 import { canonicalizeModelTags } from '../../../shared/model-tags.ts';
 import { MORLAVEX_FLASH_CHAT_MODEL } from '../../../shared/morlavex-managed-models.ts';
+import { pause } from '../../../shared/pause.ts';
 import { timeZone } from '../../backend/time-zone.ts';
 import { blankMessage, finishMessages, toRunAttachments } from '../trace/messages.ts';
 import { followProgress } from '../trace/progress.ts';
@@ -26,6 +27,8 @@ import {
 } from './state.ts';
 import { createStoppedRuns } from './stopped-runs.ts';
 import { createToolCalls } from './tool-calls.ts';
+
+const PAUSES_BEFORE_LISTING_MS = [0, 1000, 3000, 10_000];
 
 export type Assistant = ReturnType<typeof createAssistant>;
 
@@ -255,12 +258,24 @@ export function createAssistant(
    * while the panel is closed. Nobody has asked for this, so a failure isn't shown.
    */
   async function openActiveConversation() {
-    const { workflowId } = canvasAccess.openProject() ?? {};
+    const workflowId = canvasAccess.openProject()?.workflowId;
     const count = conversationCount;
     if (!workflowId || getState().messages.length > 0 || workflowId === leftEmptyFor) return;
-    const [newest] = listConversations(await routes.list(workflowId).catch(() => []));
+    const runs = await listPatiently(workflowId, () => count === conversationCount);
+    const [newest] = listConversations(runs);
     if (!newest || !isActiveRunStatus(newest.status) || count !== conversationCount) return;
     await openSavedConversation(newest.runId);
+  }
+
+  /** At the start of the application, the window may be there before the backend is. */
+  async function listPatiently(workflowId: string, isWanted: () => boolean) {
+    for (const ms of PAUSES_BEFORE_LISTING_MS) {
+      if (ms > 0) await pause(ms);
+      if (!isWanted()) break;
+      const runs = await routes.list(workflowId).catch(() => undefined);
+      if (runs) return runs;
+    }
+    return [];
   }
 
   async function deleteConversation(entry: AgentRunSummary) {
