@@ -268,6 +268,15 @@ test('a model looks at what the node shows', async () => {
   expect(await call('analyze_video', { workflowId: 'w', nodeId: 'a' })).toMatchObject({
     error: 'This node has no media output.',
   });
+  for (const output of [
+    { selectedVideoFrameUrl: '/library/images/frame' },
+    { resultUrl: '/library/videos/a.mp4', lastFrame: '/library/images/frame' },
+  ]) {
+    outputs.splice(0, 1, { nodeId: 'a', ...output } as never);
+    await call('read_image', { workflowId: 'w', nodeId: 'a' });
+    const input = expect.objectContaining({ imageUrl: '/library/images/frame' });
+    expect(backend).toHaveBeenLastCalledWith(expect.objectContaining({ input }));
+  }
 });
 
 test('agents see small copies of pictures, and no other files', async () => {

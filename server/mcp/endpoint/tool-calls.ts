@@ -240,7 +240,9 @@ function findMedia(
   { selectedVideoFrameUrl, resultUrl, resultUrls, lastFrame, carouselIndex = 0 }: McpNodeOutput,
 ) {
   if (toolName === 'analyze_video') return resultUrl;
-  return selectedVideoFrameUrl || resultUrls?.[carouselIndex] || resultUrl || lastFrame;
+  const shown = selectedVideoFrameUrl || resultUrls?.[carouselIndex] || resultUrl;
+  // Of a clip, its last frame is the only picture.
+  return lastFrame && (!shown || shown.includes('/videos/')) ? lastFrame : shown;
 }
 
 function describeFailure(error: unknown) {

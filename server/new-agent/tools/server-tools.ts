@@ -159,8 +159,12 @@ const withNode = (done: string, nodeId: unknown) =>
 const mediaOf = (node: WorkflowNode | undefined) =>
   node && isVideoNode(node) ? node.resultUrl : pictureOf(node);
 
-/** The picture that the node shows: a chosen frame, or the current one of several. */
+/**
+ * The picture that the node shows: a chosen frame, or the current one of several. Of a clip, it is the
+ * last frame.
+ */
 function pictureOf(node: WorkflowNode | undefined) {
+  if (node?.lastFrame && isVideoNode(node)) return node.lastFrame;
   const { selectedVideoFrameUrl, imageVariations = [], carouselIndex = 0 } = node ?? {};
   const { resultUrls, resultUrl, lastFrame } = node ?? {};
   // Failed variations have a position here, but not among the results.
