@@ -1,6 +1,7 @@
 import { globSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
+import { STORED_ENTRIES } from '../src/backend/kept-for-account.ts';
 
 /** Which other folders the modules of a folder may import. */
 const KNOWN: Record<string, readonly string[]> = {
@@ -94,4 +95,28 @@ test('only packages that an installed application can’t have built in are depe
   // The others would be packed a second time.
   const { dependencies } = JSON.parse(readFileSync('package.json', 'utf8'));
   expect(Object.keys(dependencies)).toEqual(['sharp']);
+});
+
+const pageFiles = globSync('src/**/*.{ts,tsx}').filter((file) => !/\.test\.tsx?$/.test(file));
+
+test('every store says whether it belongs to the account or to the window', () => {
+  expect(pageFiles.length).toBeGreaterThan(100);
+  const silent = pageFiles.filter((file) =>
+    /import \{[^}]*\bcreate\b[^}]*\} from 'zustand'/.test(readFileSync(file, 'utf8')),
+  );
+  expect(silent).toEqual(['src/backend/kept-for-account.ts']);
+});
+
+test('every stored entry says to whom it belongs', () => {
+  const keys = pageFiles
+    .filter((file) => /\b(?:localStorage|storage)\b/i.test(readFileSync(file, 'utf8')))
+    .flatMap((file) => [
+      ...readFileSync(file, 'utf8').matchAll(
+        /['`](morlavex[.-][\w.-]+:?|api(?:Keys|Providers)_\w+)/g,
+      ),
+    ])
+    .map(([, key]) => key!);
+  expect(keys.length).toBeGreaterThan(15);
+  const known = Object.keys(STORED_ENTRIES);
+  expect(keys.filter((key) => !known.some((start) => key.startsWith(start)))).toEqual([]);
 });

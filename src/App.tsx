@@ -21,7 +21,6 @@ import type { DesktopAuth } from './session/use-desktop-auth.ts';
 import { Alerts } from './ui/alerts.tsx';
 import { followCanvasTheme } from './ui/appearance.ts';
 import { useDeveloperMode } from './ui/developer-mode.ts';
-import { closeViews } from './ui/open-view.ts';
 import { project, useProject } from './workflow/index.ts';
 import { followOtherTabs } from './workflow/other-tabs.ts';
 import { keepReferencesInStep } from './workflow/reference-assets.ts';
@@ -56,7 +55,6 @@ export default function App({ session }: { session: DesktopAuth }) {
     startProviderKeys();
   }, []);
   useEffect(() => {
-    if (accountId !== project.store.getState().accountId) closeViews();
     project.switchAccount(accountId);
   }, [accountId]);
   const opened = useCanvas(({ openings }) => openings);

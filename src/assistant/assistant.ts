@@ -1,6 +1,7 @@
 import { Failure } from '../../shared/failure.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { assistantTools, buildAgentCanvasContextPayload } from '../agents/index.ts';
+import { forgetWithAccount } from '../backend/kept-for-account.ts';
 import { fetchLocalBackend, openLocalBackendEventSource } from '../backend/local-backend.ts';
 import { followNodes, revealNodes } from '../canvas/view/focus.ts';
 import { canvas } from '../document/store.ts';
@@ -82,4 +83,10 @@ canvas.subscribe((state) => {
   if (state.openings === openings) return;
   openings = state.openings;
   assistant.leaveProject();
+});
+
+forgetWithAccount(() => {
+  assistant.leaveProject();
+  // Nobody else has allowed it to delete and to spend without asking.
+  assistant.store.setState({ toolPermissionMode: 'request', dazoRedaring: false });
 });

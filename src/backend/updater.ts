@@ -1,10 +1,10 @@
-import { create } from 'zustand';
 import { messageOf } from '../../shared/failure.ts';
 import { createInitialUpdateState, type UpdateState } from '../../shared/update-state.ts';
+import { createWindowStore } from './kept-for-account.ts';
 import { callShell } from './shell.ts';
 
 /** As the shell last told it. In a browser the page is always the newest. */
-export const useUpdater = create<UpdateState>(() => ({
+export const useUpdater = createWindowStore<UpdateState>(() => ({
   ...createInitialUpdateState(window.morlavex ? 'unknown' : 'development'),
   status: 'disabled',
   message: 'Auto-update unavailable',

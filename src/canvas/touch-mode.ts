@@ -1,4 +1,4 @@
-import { create } from 'zustand';
+import { createWindowStore } from '../backend/kept-for-account.ts';
 
 const STORAGE_KEY = 'morlavex-touch-mode.v1';
 
@@ -13,7 +13,7 @@ interface TouchMode {
 
 const readStored = () => globalThis.localStorage?.getItem(STORAGE_KEY) === 'true';
 
-export const useTouchMode = create<TouchMode>(() => ({
+export const useTouchMode = createWindowStore<TouchMode>(() => ({
   isTouchModeEnabled: readStored(),
   isTouchSelectMode: false,
 }));

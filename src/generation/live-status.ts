@@ -1,8 +1,10 @@
-import { create } from 'zustand';
 import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
+import { createAccountStore } from '../backend/kept-for-account.ts';
 
 /** What the backend last said about each generation that is under way. */
-const useStatuses = create<Record<string, GenerationStatusResponse | undefined>>(() => ({}));
+const useStatuses = createAccountStore<Record<string, GenerationStatusResponse | undefined>>(
+  () => ({}),
+);
 
 export const useLiveStatus = (nodeId: string) => useStatuses((statuses) => statuses[nodeId]);
 

@@ -1,5 +1,5 @@
-import { create } from 'zustand';
 import { ALL_MODEL_IDS } from '../../shared/providers.ts';
+import { createWindowStore } from '../backend/kept-for-account.ts';
 
 const ENABLED = 'apiProviders_enabledModels';
 const KNOWN = 'apiProviders_knownModels';
@@ -31,7 +31,7 @@ export function writeEnabledModelIds(ids: ReadonlySet<string>) {
   useEnabledModelIds.setState(ids, true);
 }
 
-export const useEnabledModelIds = create(readEnabledModelIds);
+export const useEnabledModelIds = createWindowStore(readEnabledModelIds);
 
 export function toggleModel(modelId: string) {
   const ids = new Set(useEnabledModelIds.getState());

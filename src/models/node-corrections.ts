@@ -1,9 +1,9 @@
-import { create } from 'zustand';
 import type { ModelSettings, SettingOf } from '../../shared/generation-settings.ts';
 import type { CatalogModel } from '../../shared/models/model-settings.ts';
 import type { NodeFeed } from '../../shared/models/node-feed.ts';
 import { checkOrder, formatValue, type Order } from '../../shared/models/orders.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
+import { createAccountStore } from '../backend/kept-for-account.ts';
 import { whyNot } from './model-trouble.ts';
 import { labelOfProvider, nameAmong } from './provider-labels.ts';
 
@@ -15,7 +15,7 @@ export interface Correction {
 }
 
 /** By node, what its panel has to tell. */
-export const useCorrections = create<Readonly<Record<string, Correction>>>(() => ({}));
+export const useCorrections = createAccountStore<Readonly<Record<string, Correction>>>(() => ({}));
 
 /** What was told before still holds: the panel has been open since. */
 export const tellOfCorrection = (nodeId: string, { model, settings }: Correction) =>

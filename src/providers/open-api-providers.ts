@@ -1,6 +1,6 @@
-import { create } from 'zustand';
+import { createAccountStore } from '../backend/kept-for-account.ts';
 
-export const useApiProvidersOpen = create(() => false);
+export const useApiProvidersOpen = createAccountStore(() => false);
 
 export const openApiProviders = () => useApiProvidersOpen.setState(true);
 export const closeApiProviders = () => useApiProvidersOpen.setState(false);

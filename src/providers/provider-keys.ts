@@ -1,15 +1,16 @@
-import { create } from 'zustand';
 import { messageOf } from '../../shared/failure.ts';
 import { maskKey } from '../../shared/provider-keys.ts';
+import { createAccountStore, watchAccount } from '../backend/kept-for-account.ts';
 import { callShell } from '../backend/shell.ts';
 import { moveLegacyProviderKeys, removeLegacyProviderKeys } from './legacy-provider-keys.ts';
 import { changeProvider, putProviders, useProviderStatuses } from './provider-status.ts';
 import { mergeKeys, mergeXai } from './provider-sync.ts';
 
 /** Whether the backend has told which providers there are, or why it can't. */
-export const useProviderList = create<{ state: 'asking' | 'known' | 'failed'; trouble?: string }>(
-  () => ({ state: 'asking' }),
-);
+export const useProviderList = createAccountStore<{
+  state: 'asking' | 'known' | 'failed';
+  trouble?: string;
+}>(() => ({ state: 'asking' }));
 
 const stateOf = (id: string) => useProviderStatuses.getState()[id];
 
@@ -51,8 +52,10 @@ export function updateKeyValue(providerId: string, field: string, text: string) 
 /** Has the provider check the typed keys, and keeps them when it takes them. */
 export async function validateProvider(providerId: string) {
   const { keyValues = {}, oauthConnected } = stateOf(providerId) ?? {};
+  const isSameAccount = watchAccount();
   const isXai = providerId === 'xai';
   const refuse = (error: string) =>
+    isSameAccount() &&
     changeProvider(providerId, {
       status: stateOf(providerId)?.oauthConnected ? 'valid' : 'invalid',
       apiKeyValidating: false,
@@ -66,10 +69,11 @@ export async function validateProvider(providerId: string) {
   });
   try {
     const check = await callShell('validate-keys', { providerId, keys: keyValues });
-    if (!check.valid) return refuse(check.error || 'Invalid API key');
+    if (!check.valid) return void refuse(check.error || 'Invalid API key');
+    if (!isSameAccount()) return;
     await callShell('save-keys', { providerId, keys: keyValues });
   } catch (error) {
-    return refuse(messageOf(error) || 'Validation failed');
+    return void refuse(messageOf(error) || 'Validation failed');
   }
   const masked = Object.entries(keyValues).map(([field, key]) => [field, maskKey(key.trim())]);
   changeProvider(providerId, {

@@ -1,6 +1,6 @@
-import { create } from 'zustand';
 import type { XaiUsage } from '../../shared/provider-keys.ts';
 import { PROVIDERS } from '../../shared/providers.ts';
+import { createAccountStore } from '../backend/kept-for-account.ts';
 
 const STORAGE_KEY = 'apiProviders_status';
 
@@ -58,7 +58,7 @@ function recallProviders(): Record<string, ProviderKeyState> {
 }
 
 /** The providers that the backend works with, in the catalog's order. */
-export const useProviderStatuses = create(recallProviders);
+export const useProviderStatuses = createAccountStore(recallProviders);
 
 /** Keeps what a restart has to know before the backend answers: which models may be picked. */
 export function putProviders(providers: Record<string, ProviderKeyState>) {

@@ -1,4 +1,5 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
+import { forgetWithAccount } from '../backend/kept-for-account.ts';
 import { callShell } from '../backend/shell.ts';
 import { changeProvider, useProviderStatuses, type XaiAuthMethod } from './provider-status.ts';
 
@@ -7,6 +8,9 @@ const MOST_POLLS = 150;
 
 /** A sign-in that was given up must not speak for the next one. */
 let attempt = 0;
+forgetWithAccount(() => {
+  attempt += 1;
+});
 
 /** Signs in with an xAI account in the browser. It goes on when the window that asked has closed. */
 export async function connectSuperGrok() {

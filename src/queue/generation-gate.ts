@@ -1,10 +1,10 @@
-import { create } from 'zustand';
+import { createAccountStore } from '../backend/kept-for-account.ts';
 
 /** Says how a node that is held back gets on. */
 export const HELD_BACK = 'Use the example prompt to continue';
 
 /** The node that may not be generated yet: a lesson waits for its words. */
-const useGate = create<{ blockedNodeId?: string }>(() => ({}));
+const useGate = createAccountStore<{ blockedNodeId?: string }>(() => ({}));
 
 export const blockGeneration = (blockedNodeId: string | undefined) => {
   if (useGate.getState().blockedNodeId !== blockedNodeId) useGate.setState({ blockedNodeId });

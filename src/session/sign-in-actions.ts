@@ -1,6 +1,7 @@
 import type { AccountSession, ManagedProvider } from '../../shared/account-session.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import type { BrowserAuthPayload } from '../../shared/page-bridge.ts';
+import { forgetAccount } from '../backend/kept-for-account.ts';
 import type { SessionCore, SessionDependencies } from './session-core.ts';
 import { isAccountReady } from './session-state.ts';
 
@@ -140,10 +141,14 @@ export function createSignInActions(
     forgetError: () => setState({ error: null }),
 
     async signOut() {
+      // Without an open canvas, the session has ended by itself: the same person may come back to
+      // unfinished work.
+      const isLeavingCanvas = prepareSignOut !== undefined;
       if (prepareSignOut && !(await prepareSignOut())) return;
       newestAttempt++;
       usedLink = undefined;
       const cleared = resetSession();
+      if (isLeavingCanvas) forgetAccount();
       setState({ isBusy: true });
       await cleared;
       try {

@@ -1,6 +1,6 @@
 import { CircleAlert, Info, X } from 'lucide-react';
 import { useEffect } from 'react';
-import { create } from 'zustand';
+import { createAccountStore } from '../backend/kept-for-account.ts';
 import styles from './alerts.module.css';
 import { FloatingNotice } from './floating-notice.tsx';
 import { IconButton } from './icon-button.tsx';
@@ -10,7 +10,7 @@ interface Alert {
   role: 'alert' | 'status';
 }
 
-const useAlert = create<{ alert?: Alert }>(() => ({}));
+const useAlert = createAccountStore<{ alert?: Alert }>(() => ({}));
 
 /** Shows what has failed, in a notice at the edge of the window. */
 export const showAlert = (text: string) => useAlert.setState({ alert: { text, role: 'alert' } });

@@ -1,5 +1,5 @@
-import { create } from 'zustand';
 import { fieldsOf } from '../../shared/fields.ts';
+import { createWindowStore } from '../backend/kept-for-account.ts';
 
 const STORAGE_KEY = 'morlavex-appearance-settings';
 const CHANGED = 'appearance-settings-changed';
@@ -102,7 +102,7 @@ function getInitialAppearanceSettings() {
   return settings;
 }
 
-const useSettings = create(getInitialAppearanceSettings);
+const useSettings = createWindowStore(getInitialAppearanceSettings);
 
 // Some tests import this module without a window.
 globalThis.window?.addEventListener(CHANGED, (event) => {

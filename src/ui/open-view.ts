@@ -1,6 +1,6 @@
-import { create } from 'zustand';
 import type { AgentRunAttachment } from '../../shared/agent/run.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { createAccountStore } from '../backend/kept-for-account.ts';
 
 /** The pictures and clips in the media viewer. */
 export interface OpenMedia {
@@ -33,11 +33,8 @@ interface OpenView {
 }
 
 /** The views over the canvas. Any module can open them without importing them. */
-export const useOpenView = create<OpenView>(() => ({}));
+export const useOpenView = createAccountStore<OpenView>(() => ({}));
 const { setState } = useOpenView;
-
-/** Closes all views, before the canvas of another account is shown. */
-export const closeViews = () => setState({}, true);
 
 export const openMedia = (media: OpenMedia) => setState({ media });
 export const closeMedia = () => setState({ media: undefined });

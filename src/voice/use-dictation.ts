@@ -1,4 +1,5 @@
 import { type RefObject, useEffect, useRef } from 'react';
+import { watchAccount } from '../backend/kept-for-account.ts';
 import { followCursor, insertTextAtCursor } from './insert-text.ts';
 import { useVoiceInput } from './use-voice-input.ts';
 
@@ -42,8 +43,9 @@ export function useDictation(
       voice.start();
     },
     async confirm() {
+      const isSameAccount = watchAccount();
       const words = await voice.confirm();
-      const text = read();
+      const text = isSameAccount() ? read() : undefined;
       if (!words || text === undefined) return;
       const cursor = followCursor(begun.current.text, text, begun.current.cursor);
       const inserted = insertTextAtCursor(text, cursor, words);

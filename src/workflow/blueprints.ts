@@ -1,6 +1,6 @@
-import { create } from 'zustand';
 import type { BlueprintDocument, BlueprintSummary } from '../../shared/library-documents.ts';
 import type { WorkflowGroup, WorkflowNode } from '../../shared/workflow-node.ts';
+import { createAccountStore } from '../backend/kept-for-account.ts';
 import { callShell } from '../backend/shell.ts';
 import { describeBlueprint, readBlueprint } from '../document/files/blueprints.ts';
 
@@ -15,7 +15,7 @@ interface BlueprintList {
   hasLoadFailed: boolean;
 }
 
-export const useBlueprints = create<BlueprintList>(() => ({
+export const useBlueprints = createAccountStore<BlueprintList>(() => ({
   blueprints: [],
   isLoading: false,
   hasLoadFailed: false,

@@ -1,5 +1,5 @@
-import { create } from 'zustand';
 import type { LibraryAsset } from '../../shared/library-documents.ts';
+import { createAccountStore } from '../backend/kept-for-account.ts';
 import { callShell } from '../backend/shell.ts';
 import { followAssets } from '../document/files/follow-assets.ts';
 import { canvas } from '../document/store.ts';
@@ -12,7 +12,7 @@ interface ReferenceAssets {
 }
 
 /** The references in the library, the newest first. */
-export const useReferenceAssets = create<ReferenceAssets>(() => ({
+export const useReferenceAssets = createAccountStore<ReferenceAssets>(() => ({
   assets: [],
   isLoading: false,
   hasLoadFailed: false,

@@ -1,5 +1,5 @@
-import { create } from 'zustand';
 import { pause } from '../../shared/pause.ts';
+import { createWindowStore } from '../backend/kept-for-account.ts';
 import { callShell } from '../backend/shell.ts';
 import { project } from './index.ts';
 
@@ -13,9 +13,10 @@ const GONE_WITHIN_MS = 500;
 /** Why a restart is offered. */
 export type RestartReason = 'wanted' | 'newer-build' | 'downloaded-update';
 
-export const useRestart = create<{ stage?: RestartReason | 'under-way'; version?: string }>(
-  () => ({}),
-);
+export const useRestart = createWindowStore<{
+  stage?: RestartReason | 'under-way';
+  version?: string;
+}>(() => ({}));
 
 export const offerRestart = (stage: RestartReason = 'wanted', version?: string) =>
   useRestart.setState({ stage, version });

@@ -1,5 +1,5 @@
-import { create } from 'zustand';
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
+import { createAccountStore } from '../../backend/kept-for-account.ts';
 
 /** The message that the person is writing. */
 export interface ComposerDraft {
@@ -10,7 +10,7 @@ export interface ComposerDraft {
 
 export const EMPTY_DRAFT: ComposerDraft = { text: '', cursorIndex: 0, attachments: [] };
 
-export const useDraft = create<ComposerDraft>(() => EMPTY_DRAFT);
+export const useDraft = createAccountStore<ComposerDraft>(() => EMPTY_DRAFT);
 
 /** Whether this is the message in the composer, and not an earlier or an edited one. */
 export function isDraft(turn?: Pick<ComposerDraft, 'text' | 'attachments'>) {
@@ -44,12 +44,14 @@ export const detach = (id: string | undefined) =>
   }));
 
 /** The earlier message that is being edited. It is kept while the panel is closed. */
-export const useEditedMessage = create<{ messageId?: string; text: string; cursorIndex: number }>(
-  () => ({
-    text: '',
-    cursorIndex: 0,
-  }),
-);
+export const useEditedMessage = createAccountStore<{
+  messageId?: string;
+  text: string;
+  cursorIndex: number;
+}>(() => ({
+  text: '',
+  cursorIndex: 0,
+}));
 
 export const editMessage = ({ id, text }: { id: string; text: string }) =>
   useEditedMessage.setState({ messageId: id, text, cursorIndex: text.length });

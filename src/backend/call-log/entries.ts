@@ -1,4 +1,5 @@
 import { withoutUndefined } from '../../../shared/fields.ts';
+import { forgetWithAccount } from '../kept-for-account.ts';
 import { typeOf } from './describe-call.ts';
 import { parse, redactApiLogValue } from './redact.ts';
 
@@ -91,6 +92,11 @@ export const appendApiLogEntry = (entry: ApiLogEntry) =>
   store([normalize(entry), ...getApiLogEntries()]);
 
 export const clearApiLog = () => store([]);
+
+forgetWithAccount(() => {
+  entries = undefined;
+  for (const listener of listeners) listener([]);
+});
 
 export function removeApiLogEntries(ids: readonly string[]) {
   if (ids.length > 0) store(getApiLogEntries().filter(({ id }) => !ids.includes(id)));

@@ -1,4 +1,5 @@
 import { messageOf } from '../../../shared/failure.ts';
+import { watchAccount } from '../kept-for-account.ts';
 import { commentOf, describeRequest, isPending, type LoggedOperation } from './describe-call.ts';
 import { type ApiLogEntry, appendApiLogEntry } from './entries.ts';
 import { parse, redactApiLogValue, toPayloadText } from './redact.ts';
@@ -21,7 +22,9 @@ function begin(
 ) {
   const start = performance.now();
   const now = Date.now();
+  const isSameAccount = watchAccount();
   return (end: Outcome) => {
+    if (!isSameAccount()) return;
     try {
       appendApiLogEntry({
         id: `${now}-${Math.random().toString(36).slice(2, 8).padEnd(6, '0')}`,

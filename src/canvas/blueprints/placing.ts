@@ -1,5 +1,5 @@
-import { create } from 'zustand';
 import { messageOf } from '../../../shared/failure.ts';
+import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { type Blueprint, placeBlueprint } from '../../document/files/blueprints.ts';
 import { moveAllClear } from '../../document/places/free-place.ts';
 import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
@@ -19,7 +19,7 @@ interface Placing {
   point: CanvasPoint;
 }
 
-export const useBlueprintPlacing = create<Placing>(() => ({
+export const useBlueprintPlacing = createAccountStore<Placing>(() => ({
   point: { x: 0, y: 0 } as CanvasPoint,
 }));
 const { getState, setState } = useBlueprintPlacing;

@@ -1,5 +1,5 @@
 import { type PointerEvent, useEffect, useRef } from 'react';
-import { create } from 'zustand';
+import { createWindowStore } from '../../backend/kept-for-account.ts';
 
 /** How long the pointer has to rest on a clip or sound before it plays. */
 export const MEDIA_HOVER_DELAY_MS = 500;
@@ -23,7 +23,7 @@ interface MediaHovers {
   started?: Hover;
 }
 
-export const useMediaHovers = create<MediaHovers>(() => ({}));
+export const useMediaHovers = createWindowStore<MediaHovers>(() => ({}));
 
 const pointOf = ({ clientX: x, clientY: y }: PointerEvent): Point => ({ x, y });
 

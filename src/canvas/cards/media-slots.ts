@@ -1,11 +1,11 @@
 import { useCallback, useEffect } from 'react';
-import { create } from 'zustand';
+import { createWindowStore } from '../../backend/kept-for-account.ts';
 
 /** How many clips and sounds may be loaded at once: each holds a decoder. */
 const MOST_OPEN = 4;
 
 /** The keys of the loaded clips and sounds, the last requested first. */
-const useOpenMedia = create<{ keys: readonly string[] }>(() => ({ keys: [] }));
+const useOpenMedia = createWindowStore<{ keys: readonly string[] }>(() => ({ keys: [] }));
 const lookedAt = new Set<string>();
 
 function openMedia(key: string) {

@@ -1,4 +1,4 @@
-import { create } from 'zustand';
+import { createWindowStore } from '../../backend/kept-for-account.ts';
 import type { Box, ScreenPoint } from '../../document/places/points.ts';
 
 export interface ConnectionDrag {
@@ -28,7 +28,7 @@ export interface Gestures {
   inputDrag?: { nodeId: string; inputId: string; targetId: string };
 }
 
-export const useGestures = create<Gestures>(() => ({
+export const useGestures = createWindowStore<Gestures>(() => ({
   isCanvasPanning: false,
   isNodeDragging: false,
   isResizingNodes: false,

@@ -1,4 +1,4 @@
-import { create } from 'zustand';
+import { createAccountStore } from '../../backend/kept-for-account.ts';
 import type { ScreenPoint } from '../../document/places/points.ts';
 
 /** The open menu, and the point or nodes that it was opened for. */
@@ -25,7 +25,7 @@ interface OpenMenu {
   count: number;
 }
 
-export const useOpenMenu = create<OpenMenu>(() => ({ count: 0 }));
+export const useOpenMenu = createAccountStore<OpenMenu>(() => ({ count: 0 }));
 
 export const openMenu = (menu: ContextMenuState) =>
   useOpenMenu.setState(({ count }) => ({ menu, count: count + 1 }));

@@ -1,5 +1,5 @@
-import { create } from 'zustand';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { canvas } from '../../document/store.ts';
 import { requestPromptFocus } from '../controls/prompt-cursor.ts';
 
@@ -11,7 +11,7 @@ interface ReferenceEdit {
   trouble?: string;
 }
 
-export const useReferenceEdit = create<ReferenceEdit>(() => ({}));
+export const useReferenceEdit = createAccountStore<ReferenceEdit>(() => ({}));
 
 export const useIsEdited = (id: string) => useReferenceEdit(({ before }) => before?.id === id);
 

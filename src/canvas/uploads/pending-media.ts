@@ -1,6 +1,6 @@
-import { create } from 'zustand';
 import { messageOf } from '../../../shared/failure.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
+import { createAccountStore } from '../../backend/kept-for-account.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
 import { canvas, useScene } from '../../document/store.ts';
 import { showAlert, showNote } from '../../ui/alerts.tsx';
@@ -26,7 +26,9 @@ export interface PendingMedium {
 }
 
 /** The media on their way, for all projects. */
-export const usePendingMedia = create<{ coming: readonly PendingMedium[] }>(() => ({ coming: [] }));
+export const usePendingMedia = createAccountStore<{ coming: readonly PendingMedium[] }>(() => ({
+  coming: [],
+}));
 const { getState, setState } = usePendingMedia;
 
 /** The media on their way to the open canvas. */

@@ -1,3 +1,4 @@
+import { forgetWithAccount } from '../../backend/kept-for-account.ts';
 import { withTimeout } from './with-timeout.ts';
 
 interface Order {
@@ -24,6 +25,10 @@ const MOST_ANSWERS = 6;
 
 /** The orders by their content. They are kept when the editor is closed and opened again. */
 const orders = new Map<string, Order>();
+forgetWithAccount(() => {
+  for (const order of orders.values()) order.onLate = undefined;
+  orders.clear();
+});
 
 /**
  * Sends a paid request only once. Somebody who stopped waiting and asks for the same again gets the

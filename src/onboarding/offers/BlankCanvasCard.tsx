@@ -1,4 +1,4 @@
-import { create } from 'zustand';
+import { createWindowStore } from '../../backend/kept-for-account.ts';
 import { useNodes } from '../../document/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { trackTutorialStep, tutorial, useTutorial } from '../index.ts';
@@ -11,7 +11,7 @@ const { id, version } = QUICKSTART_TUTORIAL;
 const NOTICE = `onboarding-blank-canvas.${id}.v${version}`;
 
 /** For each account, the time at which the card was put off, since the window was opened. */
-const usePutOffs = create<Record<string, number>>(() => ({}));
+const usePutOffs = createWindowStore<Record<string, number>>(() => ({}));
 
 function putOff(accountId: string) {
   const now = Date.now();

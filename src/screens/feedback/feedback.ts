@@ -1,8 +1,8 @@
-import { create } from 'zustand';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { getApiLogEntries } from '../../backend/call-log/index.ts';
 import { dataUrlOf } from '../../backend/data-url.ts';
+import { createAccountStore, watchAccount } from '../../backend/kept-for-account.ts';
 import { canvas } from '../../document/store.ts';
 import { runDataOfNodes } from '../../queue/node-run-data.ts';
 import { buildRunDataExport } from '../../queue/run-data-export.ts';
@@ -39,7 +39,7 @@ const EMPTY = {
 };
 
 /** The feedback that is being written. It is kept while the dialog is closed. */
-export const useFeedback = create(() => ({ ...EMPTY, isOpen: false }));
+export const useFeedback = createAccountStore(() => ({ ...EMPTY, isOpen: false }));
 const { getState, setState } = useFeedback;
 
 export const clearFeedback = () => setState({ ...EMPTY, isOpen: false });
@@ -48,6 +48,7 @@ export const canSend = ({ message, phase }: typeof EMPTY) =>
 
 /** Attaches pictures. With a node, the data of its generations is attached too. */
 export async function addImages(files: readonly File[], node?: WorkflowNode) {
+  const isSameAccount = watchAccount();
   setState({ error: '' });
   const room = MOST_ATTACHMENTS - getState().attachments.length;
   const pictures = files.filter(({ type }) => IMAGE_TYPES.some((known) => known === type));
@@ -68,6 +69,7 @@ export async function addImages(files: readonly File[], node?: WorkflowNode) {
     const added = await Promise.all(
       prepared.map((file, index) => readAttachment(file, index === 0 ? node : undefined)),
     );
+    if (!isSameAccount()) return;
     setState(({ attachments }) => ({
       attachments: [...attachments, ...added.filter(({ dataUrl }) => dataUrl)].slice(
         0,
@@ -75,7 +77,7 @@ export async function addImages(files: readonly File[], node?: WorkflowNode) {
       ),
     }));
   } catch (error) {
-    setState({ error: messageOf(error) });
+    if (isSameAccount()) setState({ error: messageOf(error) });
   }
 }
 
@@ -102,9 +104,11 @@ export const removeAttachment = (id: string) =>
 export async function sendFeedback() {
   const { message, attachments } = getState();
   if (!canSend(getState())) return;
+  const isSameAccount = watchAccount();
   setState({ phase: 'sending', error: '', uploading: 1 });
   try {
     const idToken = await getSignInIdToken();
+    if (!isSameAccount()) return;
     if (!idToken) throw new Failure('Sign in to send feedback');
     const latest = {
       logs: getApiLogEntries().slice(0, LATEST_CALLS),
@@ -115,11 +119,15 @@ export async function sendFeedback() {
       screenshots: attachments.map(({ id: _, size: __, ...attachment }) => attachment),
       diagnostics: buildRunDataExport(latest, LONGEST_RUN_DATA),
     };
-    await authBackendClient.sendFeedback(idToken, feedback, (uploading) => setState({ uploading }));
+    await authBackendClient.sendFeedback(idToken, feedback, (uploading) => {
+      if (isSameAccount()) setState({ uploading });
+    });
   } catch (error) {
-    setState({ phase: 'idle', error: messageOf(error) || 'Could not send feedback' });
+    const trouble = messageOf(error) || 'Could not send feedback';
+    if (isSameAccount()) setState({ phase: 'idle', error: trouble });
     return;
   }
+  if (!isSameAccount()) return;
   setState({ ...EMPTY, phase: 'sent' });
   playSuccessCue();
   setTimeout(() => {

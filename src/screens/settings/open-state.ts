@@ -1,10 +1,10 @@
-import { create } from 'zustand';
+import { createAccountStore } from '../../backend/kept-for-account.ts';
 
 export type SettingsTab =
   'account' | 'appearance' | 'sounds' | 'usage' | 'balance' | 'logs' | 'updates' | 'tutorials';
 
 /** The open tab; undefined while the window is closed. */
-export const useSettingsTab = create<{ tab?: SettingsTab }>(() => ({}));
+export const useSettingsTab = createAccountStore<{ tab?: SettingsTab }>(() => ({}));
 
 export const openSettings = (tab: SettingsTab = 'account') => useSettingsTab.setState({ tab });
 export const closeSettings = () => useSettingsTab.setState({ tab: undefined });

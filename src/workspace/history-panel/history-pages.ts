@@ -1,6 +1,6 @@
-import { create } from 'zustand';
 import { messageOf } from '../../../shared/failure.ts';
 import type { AssetHistoryItem, AssetHistoryPage } from '../../../shared/library-documents.ts';
+import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { callShell } from '../../backend/shell.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 
@@ -20,7 +20,7 @@ interface HistoryState {
 }
 
 /** The loaded part of the history. It is kept while the panel is closed. */
-export const useHistoryPages = create<HistoryState>(() => ({
+export const useHistoryPages = createAccountStore<HistoryState>(() => ({
   tab: 'images',
   items: [],
   hasLoadFailed: false,

@@ -1,6 +1,6 @@
-import { create } from 'zustand';
+import { createAccountStore } from '../../backend/kept-for-account.ts';
 
-export const useNodeLibraryOpen = create(() => false);
+export const useNodeLibraryOpen = createAccountStore(() => false);
 
 export const openNodeLibrary = () => useNodeLibraryOpen.setState(true);
 export const closeNodeLibrary = () => useNodeLibraryOpen.setState(false);

@@ -1,10 +1,10 @@
-import { create } from 'zustand';
+import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { closeChat, useOpenView } from '../../ui/open-view.ts';
 
 /** The side panels beside the toolbar. Only one can be open. */
 export type SidePanelName = 'asset-library' | 'history' | 'blueprint';
 
-export const useOpenPanel = create<{ name?: SidePanelName }>(() => ({}));
+export const useOpenPanel = createAccountStore<{ name?: SidePanelName }>(() => ({}));
 
 export const closeSidePanel = () => useOpenPanel.setState({ name: undefined });
 export const toggleSidePanel = (name: SidePanelName) =>

@@ -1,3 +1,3 @@
-import { create } from 'zustand';
+import { createAccountStore } from '../../backend/kept-for-account.ts';
 
-export const useSettingsMenuOpen = create(() => false);
+export const useSettingsMenuOpen = createAccountStore(() => false);

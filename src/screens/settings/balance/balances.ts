@@ -1,6 +1,6 @@
-import { create } from 'zustand';
 import { messageOf } from '../../../../shared/failure.ts';
 import { isBalanceProvider, type ProviderBalance } from '../../../../shared/provider-keys.ts';
+import { createAccountStore } from '../../../backend/kept-for-account.ts';
 import { callShell } from '../../../backend/shell.ts';
 import { formatBalance, isMoney } from '../../../providers/format-balance.ts';
 import { useProviderStatuses } from '../../../providers/provider-status.ts';
@@ -13,7 +13,7 @@ export interface ProviderBalanceView {
 }
 
 /** The last answer of each provider. */
-export const useBalances = create<Record<string, ProviderBalanceView>>(() => ({}));
+export const useBalances = createAccountStore<Record<string, ProviderBalanceView>>(() => ({}));
 
 export async function loadProviderBalance(id: string) {
   if (!isBalanceProvider(id) || useProviderStatuses.getState()[id]?.status !== 'valid') return;

@@ -1,5 +1,5 @@
-import { create } from 'zustand';
 import type { ApiLogEntry } from '../../../backend/call-log/index.ts';
+import { createAccountStore } from '../../../backend/kept-for-account.ts';
 
 const HOUR_MS = 3_600_000;
 
@@ -30,7 +30,7 @@ interface LogView {
 }
 
 /** The filters and the selection. They are kept while the settings are closed. */
-export const useLogView = create<LogView>(() => ({
+export const useLogView = createAccountStore<LogView>(() => ({
   filters: { time: 'all', outcome: 'all', operation: 'all' },
   areFiltersOpen: false,
   selected: [],

@@ -1,7 +1,7 @@
 import { ChevronDown } from 'lucide-react';
 import { useEffect, useId } from 'react';
-import { create } from 'zustand';
 import { clamp } from '../../../../shared/clamp.ts';
+import { createWindowStore } from '../../../backend/kept-for-account.ts';
 import { checkForUpdates, readUpdaterState, useUpdater } from '../../../backend/updater.ts';
 import { Button } from '../../../ui/button.tsx';
 import { restart } from '../../../workflow/restart.ts';
@@ -11,7 +11,7 @@ import { formatReleaseDate, RELEASE_NOTES, type ReleaseNotesEntry } from './rele
 import styles from './updates.module.css';
 
 /** The version whose notes are open. It is kept while the settings are closed. */
-const useExpanded = create(() => ({ version: RELEASE_NOTES[0]?.version }));
+const useExpanded = createWindowStore(() => ({ version: RELEASE_NOTES[0]?.version }));
 
 /** The release notes, and the button that checks for updates. */
 export function UpdatesTab() {
