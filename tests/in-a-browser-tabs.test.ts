@@ -1,0 +1,165 @@
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import type { Page } from 'playwright-core';
+import { expect, test, vi } from 'vitest';
+import { signUp, submissions } from './kit/application.ts';
+import { serveBrowserPage } from './kit/browser-page.ts';
+
+const { served, openPage } = serveBrowserPage();
+
+const words = (page: Page) => page.getByTestId('text-node-input');
+const saved = (page: Page) => page.getByText('Saved', { exact: true });
+const picture = (page: Page) => page.getByRole('img', { name: 'Generated' });
+const title = (page: Page) => page.getByTestId('topbar-title').innerText();
+
+const PASTE = `{
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', 'Written elsewhere');
+  document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
+}`;
+
+/** Each page of a test's browser believes that it is in front all the time. */
+const comeToFront = (page: Page) => page.evaluate('window.dispatchEvent(new Event("focus"))');
+
+/** As the browser's own "Duplicate" does it: with a copy of all that the tab remembers. */
+async function duplicate(page: Page) {
+  const opened = page.waitForEvent('popup');
+  await page.evaluate('void window.open(location.href)');
+  const copy = await opened;
+  await copy.getByTestId('canvas').waitFor();
+  return copy;
+}
+
+async function rename(page: Page, name: string) {
+  await page.getByTestId('topbar-title').dblclick();
+  await page.getByTestId('topbar-title-input').fill(name);
+  await page.keyboard.press('Enter');
+  await saved(page).waitFor();
+}
+
+/** Everything that a project's file says. */
+function projects() {
+  const folder = join(served.profile.libraryDir, 'workflows');
+  return readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
+}
+
+/** Replaces the editor's script, as a new build does. */
+function installNewerBuild() {
+  const assets = join(served.pageDir, 'assets');
+  for (const name of readdirSync(assets).filter((file) => /^ImageEditModal.*js$/.test(file))) {
+    renameSync(join(assets, name), join(assets, 'ImageEditModal-newer.js'));
+    const list = join(served.pageDir, 'build-files.json');
+    writeFileSync(list, readFileSync(list, 'utf8').replaceAll(name, 'ImageEditModal-newer.js'));
+  }
+}
+
+const FILL_STORAGE = `
+  for (let size = 1 << 20; size >= 1; size >>= 1) {
+    try {
+      for (;;) localStorage.setItem('filling ' + Math.random(), 'x'.repeat(size));
+    } catch {}
+  }`;
+
+test('two tabs lose no word, order nothing twice, and each opens its own project again', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const page = await openPage();
+  await signUp(page);
+  await page.evaluate(PASTE);
+  await words(page).fill('A lantern');
+  await rename(page, 'Lanterns');
+
+  // Both write, and neither can save.
+  const copy = await duplicate(page);
+  await expect.poll(() => words(copy).inputValue()).toBe('A lantern');
+  const context = page.context();
+  await context.route('**/api/workflows', (route) => route.abort());
+  await words(page).fill('My lantern');
+  await words(copy).fill('Your lantern');
+  for (const [tab, text] of [
+    [page, 'My lantern'],
+    [copy, 'Your lantern'],
+  ] as const) {
+    await tab.getByText('Edited', { exact: true }).waitFor();
+    await tab.reload();
+    await expect.poll(() => words(tab).inputValue()).toBe(text);
+  }
+  await context.unroute('**/api/workflows');
+  await words(page).press('Control+s');
+  await saved(page).waitFor();
+  await words(copy).press('Control+s');
+  await copy.getByTestId('save-trouble-copy').click();
+  await saved(copy).waitFor();
+  for (const text of ['My lantern', 'Your lantern']) {
+    expect(projects().filter((file) => file.includes(text))).toHaveLength(1);
+  }
+
+  // Each has a project of its own now.
+  await page.reload();
+  await expect.poll(() => title(page)).toBe('Lanterns');
+  await copy.reload();
+  await expect.poll(() => title(copy)).toBe('Lanterns (copy)');
+  await copy.close();
+
+  // What one tab has made, the other shows before it orders.
+  await page.getByTestId('canvas-background').dblclick({ position: { x: 860, y: 90 } });
+  await page.getByTestId('context-menu-item-image').click();
+  await page.getByTestId('node-prompt-input').fill('A heron');
+  await saved(page).waitFor();
+  const second = await duplicate(page);
+  const generate = second.getByTestId('node-generate-button');
+  await second.getByTestId('canvas-node-card').last().click();
+  await generate.waitFor();
+  await page.getByTestId('node-generate-button').click();
+  await picture(page).waitFor();
+  await saved(page).waitFor();
+  await second.evaluate(`{
+    window.dispatchEvent(new Event('focus'));
+    document.querySelector('[data-testid=node-generate-button]').click();
+  }`);
+  await second.getByText('Another tab has changed this project').waitFor();
+  await picture(second).waitFor();
+  expect(await submissions(served.profile, 'A heron')).toBe(1);
+
+  // The server has a newer build, and this page still its own.
+  installNewerBuild();
+  await picture(second).click({ button: 'right' });
+  await second.getByTestId('context-menu-item-edit').click();
+  await second.getByTestId('image-edit-cancel').click();
+  await second.getByTestId('image-edit-cancel-discard').click();
+
+  // Without room for its record nothing is ordered, and the words reach the project all the same.
+  await second.evaluate(FILL_STORAGE);
+  await second.getByTestId('canvas-background').dblclick({ position: { x: 90, y: 90 } });
+  await second.getByTestId('context-menu-item-image').click();
+  await second.getByTestId('node-prompt-input').fill('A crane');
+  await second.getByTestId('node-generate-button').click();
+  await second.getByTestId('node-failure').getByText('no room left').waitFor();
+  expect(await submissions(served.profile, 'A crane')).toBe(0);
+  await expect.poll(() => projects().filter((file) => file.includes('A crane')).length).toBe(1);
+  await comeToFront(page);
+  await expect.poll(() => page.getByTestId('canvas-node-card').count()).toBe(3);
+}, 180_000);
+
+test('who wants to load a newer build and then stays for a picture goes on working', async () => {
+  const page = await openPage();
+  await signUp(page, 'bea@example.com');
+  await fetch(`${served.profile.gateway.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route: 'POST /v1/images/generations', delayMs: 8000 }),
+  });
+  await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
+  await page.getByTestId('context-menu-item-image').click();
+  await page.getByTestId('node-prompt-input').fill('A slow fox');
+  await page.getByTestId('node-generate-button').click();
+  await expect.poll(() => submissions(served.profile, 'A slow fox')).toBe(1);
+  const startPage = join(served.pageDir, 'index.html');
+  const built = readFileSync(startPage, 'utf8');
+  writeFileSync(startPage, built.replace(/index-[\w-]+\.css/, 'index-newer.css'));
+  await comeToFront(page);
+  const question = page.waitForEvent('dialog');
+  await page.getByTestId('restart-now').click();
+  await (await question).dismiss();
+  await page.getByTestId('loading-screen').waitFor({ state: 'detached' });
+  await picture(page).waitFor();
+  expect(await submissions(served.profile, 'A slow fox')).toBe(1);
+}, 120_000);
