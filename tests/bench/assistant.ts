@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { manyPictures } from '../fixtures/canvases.ts';
+import { drawPictures } from '../fixtures/draw-pictures.ts';
 import { keepConversation } from '../fixtures/keep-conversation.ts';
 import { type Application, createProfile, signUp, startApplication } from '../kit/application.ts';
 import { openCanvas } from './canvas.ts';
@@ -39,6 +40,8 @@ export async function benchAssistant() {
     application = await startApplication(profile);
     const { window } = application;
     await signUp(window);
+    // Those that are in view when a canvas opens.
+    await drawPictures(profile.libraryDir, nodes.slice(0, 50));
     await openCanvas(window, 1, { id: workflowId });
     await openConversation(window);
     await window.getByTestId('new-agent-new-conversation-button').click();
