@@ -32,12 +32,6 @@ const SYSTEM_SENTENCES: Record<string, string> = {
 /** The same for the database, by the number of its error. */
 const DATABASE_CODES: Record<number, string> = { 8: 'EROFS', 13: 'ENOSPC' };
 
-const NAMED_SENTENCES: Record<string, string> = {
-  TimeoutError: 'This took too long and was stopped. Try again.',
-  QuotaExceededError:
-    "The browser's storage is full. Free some space on this computer, or delete the data of other websites, and try again.",
-};
-
 /** The system's code for a failure that this computer or its network caused. */
 export function systemCodeOf(thrown: unknown): string | undefined {
   const { code, errcode, syscall, cause } = fieldsOf(thrown);
@@ -70,7 +64,7 @@ function wordsOf(thrown: unknown): unknown {
   }
   const code = systemCodeOf(thrown);
   if (code) return SYSTEM_SENTENCES[code];
-  if (Object.hasOwn(NAMED_SENTENCES, thrown.name)) return NAMED_SENTENCES[thrown.name];
+  if (thrown.name === 'TimeoutError') return 'This took too long and was stopped. Try again.';
   if (thrown.cause instanceof Failure) return thrown.cause.message;
   // `fetch` fails with a TypeError. Any other one is a mistake in the code, which tells people nothing.
   if (thrown instanceof TypeError) return /fetch/i.test(thrown.message) ? UNREACHABLE : '';

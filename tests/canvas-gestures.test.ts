@@ -228,7 +228,7 @@ test('a card without words is not queued: it says what it lacks, and takes the w
   await add('image', 400, 300);
   await page.mouse.click(1300, 700);
   await page.getByTestId('node-queue-button').click();
-  await page.getByTestId('node-failure').getByText('missing prompt').waitFor();
+  await page.getByTestId('node-error-report').getByText('missing prompt').waitFor();
   await page.locator('[data-testid=node-prompt-input]:focus').waitFor();
   await page.keyboard.type('A fox');
   await page.getByTestId('node-queue-button').click();

@@ -35,7 +35,7 @@ test.skipIf(!disk)(
     await prompt.fill('A fox in the snow');
     await window.getByTestId('node-generate-button').click();
     await window
-      .getByTestId('node-failure')
+      .getByTestId('node-error-report')
       .getByText('The disk is full. Nothing was ordered.')
       .waitFor();
     await window

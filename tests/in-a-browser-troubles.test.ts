@@ -171,7 +171,7 @@ test('without a network the page says what did not happen, and saves once there 
   await saved(page).waitFor();
   await page.context().setOffline(true);
   await page.getByTestId('node-generate-button').click();
-  await page.getByTestId('node-failure').getByText('nothing was ordered').waitFor();
+  await page.getByTestId('node-error-report').getByText('nothing was ordered').waitFor();
   const unsaved = page.getByText("The server of this page can't be reached.");
   await unsaved.waitFor();
   await page.context().setOffline(false);

@@ -175,7 +175,7 @@ test('without words Generate asks for them where one writes, until they are ther
   const generate = find('node-generate-button');
   const place = await generate.boundingBox();
   await generate.click();
-  await card('blank').getByTestId('node-failure').getByText('missing prompt').waitFor();
+  await find('node-error-report').getByText('missing prompt').waitFor();
   expect(await generate.boundingBox()).toEqual(place);
   await focusOn('node-prompt-input');
   await page.keyboard.type('A fox');

@@ -53,6 +53,7 @@ test('a queue that was killed goes on: what was sent is not sent again, the rest
   await expect.poll(() => pictures.count(), { timeout: 20_000 }).toBe(3);
   expect(await submissions()).toBe(8);
   // Of the others nobody can say any more what became of them, and their cards tell.
+  await restarted.keyboard.press('Escape');
   const told = restarted.getByTestId('node-failure').filter({ hasText: 'may have been charged' });
   await expect.poll(() => told.count(), { timeout: 20_000 }).toBe(5);
 }, 90_000);

@@ -8,6 +8,7 @@ import { generateNode } from '../../queue/index.ts';
 import { hasOutlivedFailure } from '../../queue/outlived-failure.ts';
 import { Button } from '../../ui/button.tsx';
 import { clearOutlivedFailure } from '../actions/dismiss-error.ts';
+import { useCardChrome } from './card-chrome.ts';
 import styles from './image-content.module.css';
 import { useHasPrompt } from './readiness.ts';
 
@@ -19,12 +20,16 @@ interface GenerationFailureProps {
   onRetry?(): void;
 }
 
-/** The error of a failed generation, with advice and a button to try again. */
+/**
+ * The error of a failed generation, with advice and a button to try again. While the node's panel is
+ * open, the panel tells the error.
+ */
 export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFailureProps) {
   const message = useNodeField(id, 'errorMessage') || 'Generation failed';
   const { action, remedy } = useNodeField(id, 'generationErrorDetails') ?? {};
   // Without a prompt, another try would fail again, so there is no button for it.
   const hasWords = useHasPrompt(id);
+  const isToldInPanel = useCardChrome(id) === 'panel';
   const activeModelIds = useActiveModelIds();
   const isOver = useNodes((nodes) => {
     const index = indexNodes(nodes);
@@ -38,16 +43,19 @@ export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFail
     const node = indexNodes(nodes).get(id);
     return node !== undefined && canGenerateNode(node);
   });
+  const canTryAgain = Boolean(onRetry) || (isMade && hasWords);
+  const needsKey = remedy === 'api-providers';
+  if (isToldInPanel && !canTryAgain && !needsKey) return null;
   return (
     <div
       className={styles.failure}
       data-over-picture={isOverPicture || undefined}
       data-testid="node-failure"
     >
-      <strong>{message}</strong>
-      {typeof action === 'string' && <span>{action}</span>}
+      {!isToldInPanel && <strong>{message}</strong>}
+      {!isToldInPanel && typeof action === 'string' && <span>{action}</span>}
       <div className={styles.remedies}>
-        {remedy === 'api-providers' && (
+        {needsKey && (
           <Button
             testId="node-open-api-providers"
             onPointerDown={(event) => event.stopPropagation()}
@@ -56,7 +64,7 @@ export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFail
             API Providers
           </Button>
         )}
-        {(onRetry || (isMade && hasWords)) && (
+        {canTryAgain && (
           <Button
             testId="node-try-again"
             onPointerDown={(event) => event.stopPropagation()}

@@ -73,17 +73,10 @@ function usePill(id: string): PillProps | undefined {
   if (status !== 'error' && lost) return { text: 'Input gone', detail: lost.reason, tone: 'lost' };
   if (status !== 'error' && !recovered) return undefined;
   const isCut = type && trimKindOf({ type });
-  // The reason stands in the card.
-  const failure =
-    type === 'Link'
-      ? 'Download failed'
-      : isCut
-        ? 'Trim failed'
-        : type === 'Text'
-          ? 'Analysis failed'
-          : 'Generation failed';
+  // The card or its panel tells the reason.
+  const ownWork = type === 'Link' ? 'Download failed' : isCut && 'Trim failed';
   return {
-    text: recovered || failure,
+    text: recovered || ownWork || 'Failed',
     tone: status === 'error' ? 'failed' : 'done',
   };
 }

@@ -7,22 +7,16 @@ import { canvas, useNodeField } from '../../document/store.ts';
 import { copyTextToClipboard } from '../../ui/copy-text-to-clipboard.ts';
 import { isDeveloperModeEnabled } from '../../ui/developer-mode.ts';
 import { PromptInputButton } from '../../ui/prompt-input/prompt-input.tsx';
-import { timeOfDay } from '../../ui/time-of-day.ts';
 import { dismissError } from '../actions/dismiss-error.ts';
 import styles from './controls.module.css';
 import { describeError, writeErrorReport } from './error-report.ts';
 
-/**
- * The details of the last error, with buttons to copy and to dismiss them. The card itself tells the
- * reason of a failure.
- */
+/** The details of the last error, with buttons to copy and to dismiss them. */
 export function ErrorReport({ id }: { id: string }) {
   const message = useNodeField(id, 'errorMessage');
   const details = useNodeField(id, 'generationErrorDetails');
-  const isOnCard = useNodeField(id, 'status') === 'error';
   if (!message) return null;
-  const { providerId, modelId, statusCode, code, providerMessage, action, failedAt } =
-    details ?? {};
+  const { providerId, modelId, statusCode, code, providerMessage, action } = details ?? {};
   const node = canvas.getNode(id);
   const context = formatGenerationErrorContext({
     providerId,
@@ -30,14 +24,11 @@ export function ErrorReport({ id }: { id: string }) {
     statusCode: Number(statusCode) || undefined,
     code: code ? String(code) : undefined,
   });
-  const explanations = [
-    providerMessage && `Provider: ${providerMessage}`,
-    !isOnCard && action,
-  ].filter(Boolean);
+  const explanations = [providerMessage && `Provider: ${providerMessage}`, action].filter(Boolean);
   return (
     <div className={styles.error} data-testid="node-error-report">
       <p>
-        <strong>{isOnCard ? describeMoment(failedAt) : message}</strong>
+        <strong>{message}</strong>
         {context && <span>{context}</span>}
         {explanations.length > 0 && <small>{explanations.join(' ')}</small>}
       </p>
@@ -53,11 +44,6 @@ export function ErrorReport({ id }: { id: string }) {
     </div>
   );
 }
-
-const describeMoment = (failedAt: unknown) =>
-  Number.isNaN(Date.parse(String(failedAt)))
-    ? 'Failed'
-    : `Failed at ${timeOfDay(String(failedAt))}`;
 
 function CopyError({ id }: { id: string }) {
   const [isCopied, setCopied] = useState(false);
