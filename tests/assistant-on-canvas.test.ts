@@ -72,11 +72,18 @@ test('how a run went is copied for a report', async () => {
   expect(JSON.parse(await copied()).nodes).toMatchObject([{ id: 'lake', title: 'Lake' }]);
 });
 
-test('a picture is put into words', async () => {
+test('a picture is put into words, at the second try', async () => {
+  await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route: 'POST /chat/completions', status: 429 }),
+  });
   await card('lake').click({ position: corner });
   await find('node-connector-right').first().click();
   await find('context-menu-item-analyze-image').click();
   const text = find('text-node-input').last();
+  await find('text-node-trouble').getByText('Try again shortly').waitFor();
+  expect(await text.inputValue()).toBe('');
+  await find('text-node-try-again').click();
   await expect.poll(() => text.inputValue()).toMatch(/\w+ \w+/);
   await expect.poll(() => find('canvas-node').count()).toBe(3);
 });

@@ -261,6 +261,17 @@ test.each(Object.entries(TROUBLES))('%s', async (_name, [arrange, work, reason])
   expect(told[0]).not.toMatch(SECRETS);
 });
 
+test('a browser whose storage is full', async () => {
+  vi.stubGlobal('window', new EventTarget());
+  vi.stubGlobal('localStorage', {
+    setItem() {
+      throw new DOMException('The quota has been exceeded.', 'QuotaExceededError');
+    },
+  });
+  const keeping = callShell('keep-queue', { workflowId: 'film', queue: '[]' });
+  await expect(keeping).rejects.toThrow(/no room left.* Save and close your other tabs/);
+});
+
 const disk = mountSmallDisk('4m');
 afterAll(() => disk?.remove());
 

@@ -1,5 +1,6 @@
 import { Router } from 'express';
-import { type FailureDetails, messageOf } from '../../shared/failure.ts';
+import type { FailureDetails } from '../../shared/failure.ts';
+import { sentenceOf } from '../../shared/failure-text.ts';
 import type { GenerationJobs } from '../db/generation-jobs.ts';
 import type { ExecuteMcpBackendTool } from '../mcp/tools/index.ts';
 import type { GenerationService } from '../services/generation/index.ts';
@@ -47,7 +48,7 @@ export function internalRoutes({
     } catch (error) {
       if (hungUp.signal.aborted) return;
       const { statusCode = 400, code } = error as FailureDetails;
-      response.status(statusCode).json({ ok: false, error: messageOf(error), code });
+      response.status(statusCode).json({ ok: false, error: sentenceOf(error), code });
     }
   });
   return routes;

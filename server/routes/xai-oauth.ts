@@ -1,5 +1,6 @@
 import { Router } from 'express';
-import { Failure, messageOf } from '../../shared/failure.ts';
+import { Failure } from '../../shared/failure.ts';
+import { sentenceOf } from '../../shared/failure-text.ts';
 import type { XaiCredentialMode, XaiSignInStatus } from '../../shared/provider-keys.ts';
 import type { AppLocals } from '../app-locals.ts';
 import {
@@ -41,7 +42,7 @@ async function describeAccount(): Promise<XaiSignInStatus> {
     // Only a refusal says that the account is no longer connected. A failed connection or a server
     // error doesn't.
     if (!isRefusal(error as Failure)) return status;
-    return { ...status, connected: false, loginStatus: 'error', error: messageOf(error) };
+    return { ...status, connected: false, loginStatus: 'error', error: sentenceOf(error) };
   }
 }
 

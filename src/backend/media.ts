@@ -37,6 +37,17 @@ interface Upload {
   signal?: AbortSignal;
 }
 
+const NOT_ARRIVED = 'The file did not arrive. Try again.';
+
+/** Something between the page and its server may answer with a page of its own. */
+function readAnswer(text: string): MediaSaveResult & { error?: string } {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return {} as MediaSaveResult;
+  }
+}
+
 /** Puts a file into the library, as it is: as text, a film would fill the page's memory. */
 export async function uploadMedia(file: Blob, { type, prompt, ...watch }: Upload) {
   if (file.size > MAX_ASSET_UPLOAD_BYTES) throw new Failure(ASSET_TOO_LARGE);
@@ -47,11 +58,11 @@ export async function uploadMedia(file: Blob, { type, prompt, ...watch }: Upload
     const request = new XMLHttpRequest();
     request.upload.onprogress = ({ loaded, total }) => watch.onProgress?.(loaded / total);
     request.onload = () => {
-      const { error, ...answer } = JSON.parse(request.responseText);
-      if (request.status === 200) resolve(answer);
-      else reject(new Failure(error, { statusCode: request.status }));
+      const { error, ...answer } = readAnswer(request.responseText);
+      if (request.status === 200 && answer.url) resolve(answer);
+      else reject(new Failure(error || NOT_ARRIVED, { statusCode: request.status }));
     };
-    request.onerror = () => reject(new Failure('The file did not arrive. Try again.'));
+    request.onerror = () => reject(new Failure(NOT_ARRIVED));
     request.onabort = () => reject(watch.signal?.reason);
     watch.signal?.addEventListener('abort', () => request.abort());
     request.open('POST', address);

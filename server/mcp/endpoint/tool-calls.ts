@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { SERVER_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
-import { Failure, messageOf } from '../../../shared/failure.ts';
+import { Failure } from '../../../shared/failure.ts';
 import { sentenceOf } from '../../../shared/failure-text.ts';
 import type { McpNodeOutput } from '../../../shared/mcp/canvas-projections.ts';
 import type { McpBackendToolRequest, McpOutcome } from '../../../shared/mcp/types.ts';
@@ -169,7 +169,7 @@ export function createToolCalls(services: ToolCallServices): CallTool {
     const request = { toolName, input: { ...input, ...media }, workflowId, accountId, toolCallId };
     const outcome = await callBackend(request, signal);
     const still = await identify(call, workflowId).catch(
-      (error): McpOutcome => ({ ok: false, error: messageOf(error) }),
+      (error): McpOutcome => ({ ok: false, error: sentenceOf(error) }),
     );
     return still.ok === true ? outcome : describeLateFailure(toolName, outcome, still.error);
   }
@@ -208,7 +208,7 @@ export function createToolCalls(services: ToolCallServices): CallTool {
   const callTool: CallTool = async (name, args, { signal }) => {
     if (CANVAS_FREE_TOOLS.includes(name)) {
       const outcome = await callBackendTool(name, args, signal).catch(
-        (error): McpOutcome => ({ ok: false, error: messageOf(error) }),
+        (error): McpOutcome => ({ ok: false, error: sentenceOf(error) }),
       );
       return toResult(outcome, false);
     }

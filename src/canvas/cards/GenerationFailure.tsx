@@ -22,7 +22,7 @@ interface GenerationFailureProps {
 
 /**
  * The error of a failed generation, with advice and a button to try again. While the node's panel is
- * open, the panel tells the error.
+ * open, the panel tells the error, with the button to generate.
  */
 export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFailureProps) {
   const message = useNodeField(id, 'errorMessage') || 'Generation failed';
@@ -43,9 +43,9 @@ export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFail
     const node = indexNodes(nodes).get(id);
     return node !== undefined && canGenerateNode(node);
   });
-  const canTryAgain = Boolean(onRetry) || (isMade && hasWords);
+  const canTryAgain = !isToldInPanel && (Boolean(onRetry) || (isMade && hasWords));
   const needsKey = remedy === 'api-providers';
-  if (isToldInPanel && !canTryAgain && !needsKey) return null;
+  if (isToldInPanel && !needsKey) return null;
   return (
     <div
       className={styles.failure}
