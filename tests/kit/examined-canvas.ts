@@ -101,7 +101,7 @@ export function examinedCanvas({ running, press, key, open }: Places) {
   async function generateOthers() {
     for (const id of ['failed', 'failed again']) {
       const refusal = { status: 400, message: 'The prompt was refused.' };
-      await generate(id, (card) => card.getByTestId('node-failure'), refusal);
+      await generate(id, (card) => card.getByTestId('node-status').getByText('Failed'), refusal);
     }
     for (const id of ['running', 'running again']) {
       await generate(id, (card) => card.getByTestId('generation-loader'), { stall: true });

@@ -39,7 +39,8 @@ async function tellingWhy<Value>(work: () => Value | Promise<Value>) {
   } catch (cause) {
     const message = sentenceOf(cause);
     if (cause instanceof Failure) throw Object.assign(cause, { message });
-    throw new Failure(message, { code: systemCodeOf(cause), cause });
+    // By its name the page tells what a browser has only not been allowed to do.
+    throw new Failure(message, { code: systemCodeOf(cause), name: (cause as Error).name, cause });
   }
 }
 
