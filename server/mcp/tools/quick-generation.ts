@@ -111,7 +111,7 @@ export function createQuickGenerationJobs({
         try {
           const files = await exportGeneratedMedia(done, appLocals.LIBRARY_DIR);
           const { resultUrls, missingResults = '' } = outcome;
-          const reason = missingResults && describeError(missingResults);
+          const reason = missingResults && sentenceOf(missingResults);
           const error = describeMissingResults(resultUrls.length, job.ordered ?? 1, reason);
           return write({ ...done, status: 'succeeded', files, ...(error && { error }) });
         } catch (error) {
