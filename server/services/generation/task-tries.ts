@@ -16,7 +16,7 @@ interface Tries {
  * to fetch its results again may take a whole video each time.
  */
 const PAUSES = {
-  question: { first: 10_000, longest: 5 * 60_000 },
+  question: { first: 2000, longest: 5 * 60_000 },
   delivery: { first: 30_000, longest: 10 * 60_000 },
 };
 
