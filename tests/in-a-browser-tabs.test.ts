@@ -133,7 +133,7 @@ test('two tabs lose no word, order nothing twice, and each opens its own project
   await second.getByTestId('context-menu-item-image').click();
   await second.getByTestId('node-prompt-input').fill('A crane');
   await second.getByTestId('node-generate-button').click();
-  await second.getByTestId('node-failure').getByText('no room left').waitFor();
+  await second.getByTestId('node-error-report').getByText('no room left').waitFor();
   expect(await submissions(served.profile, 'A crane')).toBe(0);
   await expect.poll(() => projects().filter((file) => file.includes('A crane')).length).toBe(1);
   await comeToFront(page);
