@@ -46,6 +46,8 @@ const { requests } = vi.hoisted(() => {
   }
   const page = { innerWidth: 1000, innerHeight: 800 };
   vi.stubGlobal('window', Object.assign(new EventTarget(), page));
+  // Nobody is typing.
+  vi.stubGlobal('HTMLElement', class {});
   vi.stubGlobal('document', Object.assign(new EventTarget(), { activeElement: null }));
   return { requests: [] as Record<string, unknown>[] };
 });

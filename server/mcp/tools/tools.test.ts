@@ -123,7 +123,11 @@ test('an order of four pictures that brought one says so', async () => {
     configDir,
     appLocals: { LIBRARY_DIR: libraryDir },
     dispatch: {
-      dispatch: async () => ({ status: 'succeeded', resultUrls, missingResults: 'No credit.' }),
+      dispatch: async () => ({
+        status: 'succeeded',
+        resultUrls,
+        missingResults: 'Three were held back.',
+      }),
       follow: async () => ({ status: 'running' }),
     },
   });
@@ -131,7 +135,7 @@ test('an order of four pictures that brought one says so', async () => {
   const call = (tool: string, input = {}) => execute(tool, input) as Promise<McpOutcome>;
   const job = await call('generateMedia', { ...order, modelId: 'fal-nano-banana-2', settings });
   const done = await until(call, job, 'succeeded');
-  expect(done.error).toBe('1 of 4 results came. No credit.');
+  expect(done.error).toBe('1 of 4 results came. Three were held back.');
 });
 
 test('no file of the agent is replaced, and copying again costs nothing', async () => {
