@@ -73,6 +73,25 @@ test('a run goes on after the application was closed in its middle, and makes it
   expect(await submissions(running.profile, 'A paper boat in the rain')).toBe(1);
 }, 180_000);
 
+test('a question waits for its answer while its person is signed out', async () => {
+  const { window } = running.application;
+  await find('ask-morly-button').click();
+  await ask('sandbox:one-picture');
+  await find('new-agent-agree').click();
+  await find('new-agent-generation-approve').waitFor(PATIENCE);
+  await find('new-agent-close').click();
+  await find('account-button').click();
+  await find('sign-out').click();
+  await window.getByLabel('Email').fill('ada@example.com');
+  await window.getByLabel('Password').fill('lovelace');
+  await find('sign-in-submit').click();
+  await find('ask-morly-questions').waitFor(PATIENCE);
+  await find('ask-morly-button').click();
+  await find('new-agent-generation-approve').click();
+  await answer().getByText('Your picture is ready.').waitFor(PATIENCE);
+  expect(await submissions(running.profile, 'A paper boat in the rain')).toBe(1);
+}, 180_000);
+
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
 
 /** Makes a run that has ended as old as if it had been a week ago. */
