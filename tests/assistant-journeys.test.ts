@@ -92,6 +92,37 @@ test('a question waits for its answer while its person is signed out', async () 
   expect(await submissions(running.profile, 'A paper boat in the rain')).toBe(1);
 }, 180_000);
 
+test('a conversation comes back as it was left: edited, with all its words and its last error', async () => {
+  const reopen = async () => {
+    await find('new-agent-new-conversation-button').click();
+    await find('new-agent-history-button').click();
+    await find('new-agent-history-entry').first().click();
+  };
+  await find('ask-morly-button').click();
+  await ask('A thing that nobody meant');
+  await find('new-agent-agree').click();
+  await answer().getByText('This is the sandbox').waitFor(PATIENCE);
+  await atRest();
+  await answer().getByText('A thing that nobody meant').hover();
+  await find('agent-edit-message').click();
+  await find('agent-edit-input').fill('sandbox:several-calls');
+  await find('agent-edit-send').click();
+  await answer().getByText('Both are there.').waitFor(PATIENCE);
+  await atRest();
+  await reopen();
+  await answer().getByText('I place them first.', { exact: true }).waitFor();
+  await answer().getByText('Both are there.', { exact: true }).waitFor();
+  expect(await answer().getByText('A thing that nobody meant').count()).toBe(0);
+
+  await ask('sandbox:recall');
+  await answer().getByText('You began with: sandbox:several-calls').waitFor(PATIENCE);
+  await atRest();
+  await ask('sandbox:blocked');
+  await find('new-agent-error').waitFor(PATIENCE);
+  await reopen();
+  await find('new-agent-error').getByText('Managed model authorization failed').waitFor();
+}, 120_000);
+
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
 
 /** Makes a run that has ended as old as if it had been a week ago. */
