@@ -4,6 +4,7 @@ import { createDraftStore } from '../services/library/draft-store.ts';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
 import { createMediaSources } from '../services/library/media-source.ts';
 import { createWorkflowNodeSanitizer } from '../services/library/workflow-node-sanitizer.ts';
+import { clearManagedProviderCredentials } from '../services/providers/managed-provider-credentials.ts';
 import { createAccountBridgeHandlers } from './account-bridge-handlers.ts';
 import { createAccountCallbacks } from './account-callbacks.ts';
 import { createDesktopHandlers, selectDocumentFiles } from './desktop-handlers.ts';
@@ -62,6 +63,15 @@ export function registerIpcHandlers({
     imageTools.handlers,
     createAccountBridgeHandlers({
       ...account,
+      async onRestoreLocalAccount(firebaseUid) {
+        const owner = session.current.managed?.payload?.user?.firebaseUid;
+        if (owner && owner !== firebaseUid) {
+          clearManagedProviderCredentials();
+          session.change({ managed: undefined });
+          await shell.clearCredentials();
+        }
+        return account.onRestoreLocalAccount(firebaseUid);
+      },
       onManagedProviderBootstrap(payload, context) {
         const managed = { payload, context };
         session.change({ managed });

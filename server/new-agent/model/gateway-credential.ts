@@ -1,5 +1,6 @@
 import type { ManagedScope } from '../../../shared/account-session.ts';
 import type { AgentModelStatus } from '../../../shared/agent/run.ts';
+import { Failure } from '../../../shared/failure.ts';
 import { textOf } from '../../../shared/fields.ts';
 import {
   allowlistedGatewayMetadata,
@@ -8,6 +9,7 @@ import {
 import {
   getManagedProviderCredential,
   hasSignedOut,
+  isOfAnotherAccount,
   type ManagedCredential,
   repairManagedProviderCredentials,
 } from '../../services/providers/managed-provider-credentials.ts';
@@ -51,6 +53,12 @@ async function findAccess(scope: ManagedScope, options: ManagedModelOptions) {
 }
 
 async function findManagedCredential(scope: ManagedScope, options: ManagedModelOptions) {
+  // A run goes on after its person has signed out, and the next one must not pay for it.
+  if (isOfAnotherAccount(options.idToken)) {
+    throw new Failure('Another account has signed in, so this run has ended.', {
+      code: 'REAUTHENTICATION_REQUIRED',
+    });
+  }
   try {
     return getManagedProviderCredential(scope);
   } catch (error) {

@@ -214,3 +214,17 @@ test('without an account a developer’s own gateway stands in, but never in pro
   vi.stubEnv('MORLAVEX_ALLOW_LOCAL_LITELLM_FALLBACK', 'true');
   expect(await resolveManagedAgentCredential()).toMatchObject(local);
 });
+
+test('the next person’s key is not for a run of the one before', async () => {
+  await using services = await startManagedServices();
+  const { gateway, account } = services;
+  const tokenOf = (sub: string) =>
+    `a.${Buffer.from(JSON.stringify({ sub })).toString('base64url')}.c`;
+  const context = { idToken: tokenOf('bob'), backendBaseUrl: account.url };
+  installManagedProviderBootstrap(managedSession(gateway.url, 'of-bob', 'bob'), context);
+  await expect(createManagedAgentModel({ idToken: tokenOf('ada') })).rejects.toThrow(
+    'Another account has signed in',
+  );
+  await createManagedAgentModel({ idToken: tokenOf('bob') });
+  expect(account.requests).toEqual([]);
+});

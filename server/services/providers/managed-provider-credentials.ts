@@ -10,6 +10,7 @@ import { MORLAVEX_MANAGED_MEDIA_MODELS } from '../../../shared/morlavex-managed-
 import { pause } from '../../../shared/pause.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { cloudBaseUrl } from '../../utils/cloud-base-url.ts';
+import { readTokenClaims } from '../../utils/token-claims.ts';
 
 const REPAIR_TIMEOUT_MS = 30_000;
 const DEFAULT_RETRY_MS = 5000;
@@ -103,6 +104,12 @@ export function createManagedProviderCredentials({ repairTimeoutMs = REPAIR_TIME
     repairs = new Map();
     state = undefined;
     firstWord.abort();
+  }
+
+  /** Whether a sign-in token is that of another account than the one that is signed in now. */
+  function isOfAnotherAccount(idToken: string | undefined) {
+    const [given, current] = [idToken, state?.idToken].map((token) => readTokenClaims(token).sub);
+    return given !== undefined && current !== undefined && given !== current;
   }
 
   /** Whether it is known that nobody is signed in. */
@@ -278,6 +285,7 @@ export function createManagedProviderCredentials({ repairTimeoutMs = REPAIR_TIME
     installManagedProviderBootstrap,
     clearManagedProviderCredentials,
     hasSignedOut,
+    isOfAnotherAccount,
     awaitManagedAccount,
     getManagedProviderCredential,
     getManagedProviderPollingContext,
@@ -354,6 +362,7 @@ export const {
   installManagedProviderBootstrap,
   clearManagedProviderCredentials,
   hasSignedOut,
+  isOfAnotherAccount,
   awaitManagedAccount,
   getManagedProviderCredential,
   getManagedProviderPollingContext,
