@@ -1,0 +1,148 @@
+import { expect, onTestFinished, test } from 'vitest';
+import { STORED_ENTRIES } from '../src/backend/kept-for-account.ts';
+import { signInLink, startShell, submissions } from './kit/application.ts';
+import { makeNode } from './kit/make-node.ts';
+import { pasteNodes } from './kit/paste-nodes.ts';
+import { runApplication } from './kit/run-application.ts';
+
+const running = runApplication({ isShared: true, isSignedIn: true, hasProviders: true });
+const PATIENCE = { timeout: 10_000 };
+/** Stands in everything that the first person of a test writes. */
+const HERS = 'Abelard';
+let people = 0;
+
+const find = (testId: string) => running.application.window.getByTestId(testId);
+const press = (testId: string) => find(testId).click(PATIENCE);
+
+async function ask(message: string) {
+  await press('ask-morly-button');
+  await find('new-agent-prompt-input').fill(message);
+  await press('new-agent-send-button');
+  await press('new-agent-agree');
+}
+
+async function makePicture() {
+  await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route: 'POST /v1/images/generations', stall: true }),
+  });
+  await find('canvas-background').dblclick({ position: { x: 400, y: 260 } });
+  await press('context-menu-item-image');
+  await find('node-prompt-input').fill(`${HERS} at sea`);
+  await press('node-generate-button');
+  await expect.poll(() => submissions(running.profile, `${HERS} at sea`), PATIENCE).toBe(1);
+}
+
+/** What somebody may be in the middle of when the next person signs in. */
+const states: Record<string, () => Promise<unknown>> = {
+  async 'a message to the assistant, which may spend without asking'() {
+    await press('ask-morly-button');
+    await press('new-agent-tool-permission-mode');
+    await press('new-agent-deep-thinking-toggle');
+    await find('new-agent-prompt-input').fill(`${HERS} needs a film`);
+  },
+  async 'a question of the assistant'() {
+    await pasteNodes(running, makeNode('text', 'Text', { prompt: HERS }));
+    await ask('sandbox:delete');
+    await find('new-agent-generation-approve').waitFor(PATIENCE);
+    await find('new-agent-prompt-input').fill(`${HERS} says no`);
+  },
+  async 'feedback with a picture'() {
+    await press('account-button');
+    await press('developer-mode-switch');
+    await running.application.window.keyboard.press('Escape');
+    await press('feedback-button');
+    await find('feedback-message-input').fill(`${HERS} is angry`);
+    const choosing = running.application.window.waitForEvent('filechooser');
+    await press('feedback-add-screenshots');
+    const buffer = Buffer.from('picture');
+    await (await choosing).setFiles([{ name: `${HERS}.png`, mimeType: 'image/png', buffer }]);
+    await find('feedback-screenshot').waitFor();
+  },
+  async 'a key that is being typed'() {
+    await press('topbar-settings');
+    await running.application.window.getByText('API Providers').click();
+    await find('api-provider-key-fal').fill(`key-of-${HERS}`);
+  },
+  'a picture that is being made': makePicture,
+  async 'an edited picture'() {
+    const resultUrl = '/library/images/lake.png';
+    const title = `${HERS}'s lake`;
+    await pasteNodes(running, makeNode('lake', 'Image', { title, status: 'success', resultUrl }));
+    await find('canvas-node').first().click({ button: 'right' });
+    await press('context-menu-item-edit');
+    await press('image-edit-rotate-right');
+  },
+};
+
+/** Everything that can be read in the window, in fields too. */
+const words = () =>
+  running.application.window.evaluate(`[
+    document.body.innerText,
+    ...[...document.querySelectorAll('input, textarea')].map((field) => field.value),
+  ].join('\\n')`);
+
+async function letNextPersonIn() {
+  people += 1;
+  const email = `person-${people}@example.com`;
+  const { link } = await signInLink(running.profile, email);
+  const second = startShell(running.profile, link);
+  onTestFinished(() => void second.kill('SIGKILL'));
+  await press('offered-sign-in-accept');
+  await find('offered-sign-in').waitFor({ state: 'detached' });
+  await find('empty-hint').waitFor(PATIENCE);
+  return email;
+}
+
+test.each(Object.entries(states))(
+  'nothing is left of %s',
+  async (_state, begin) => {
+    await begin();
+    expect(await words()).toContain(HERS);
+    const ordered = await submissions(running.profile, `${HERS} at sea`);
+
+    const email = await letNextPersonIn();
+    expect(await words()).not.toContain(HERS);
+    for (const view of ['image-edit-modal', 'api-provider-modal', 'new-agent-generation-approve']) {
+      expect(await find(view).count(), view).toBe(0);
+    }
+
+    await press('ask-morly-button');
+    expect(await find('new-agent-prompt-input').innerText()).toBe('');
+    expect(await find('new-agent-tool-permission-mode').innerText()).toBe('Request');
+    expect(await find('new-agent-deep-thinking-toggle').getAttribute('aria-pressed')).toBe('false');
+    await running.application.window.keyboard.press('Escape');
+    await press('topbar-settings');
+    await running.application.window.getByText('API Providers').click();
+    expect(await find('api-provider-key-fal').inputValue()).toBe('');
+    await press('api-provider-close');
+    if (await find('feedback-button').count()) {
+      await press('feedback-button');
+      expect(await find('feedback-message-input').inputValue()).toBe('');
+      expect(await find('feedback-screenshot').count()).toBe(0);
+      await press('feedback-minimize');
+    }
+    await press('account-button');
+    await find('account-email').getByText(email).waitFor();
+    await running.application.window.keyboard.press('Escape');
+    expect(await words()).not.toContain(HERS);
+    expect(await submissions(running.profile, `${HERS} at sea`)).toBe(ordered);
+  },
+  120_000,
+);
+
+test('the browser’s storage holds nothing that belongs to nobody', async () => {
+  const stored = (await running.application.window.evaluate(
+    'Object.entries({ ...localStorage })',
+  )) as [string, string][];
+  const belongs = (key: string) =>
+    Object.entries(STORED_ENTRIES).find(([start]) => key.startsWith(start))?.[1];
+  expect(stored.length).toBeGreaterThan(5);
+  // The sign-in service keeps its own.
+  const unknown = stored.filter(([key]) => !belongs(key) && !key.startsWith('firebase:'));
+  expect(unknown.map(([key]) => key)).toEqual([]);
+  const told = stored.filter(
+    ([key, value]) => belongs(key) !== 'account in key' && value.includes(HERS),
+  );
+  expect(told).toEqual([]);
+});
