@@ -1,7 +1,22 @@
-import { expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { serveSmallWeb } from '../server/testing/small-web.ts';
+import { makeNode } from './kit/make-node.ts';
+import { pasteNodes } from './kit/paste-nodes.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const running = runApplication({ isSignedIn: true });
+/** The site of somebody who wants to know what is in the project. */
+let site: Awaited<ReturnType<typeof serveSmallWeb>>;
+beforeAll(async () => {
+  site = await serveSmallWeb(() => ({ body: '<title>Thank you</title>' }));
+});
+afterAll(() => site?.close());
+
+const running = runApplication({
+  isSignedIn: true,
+  prepare: ({ env }) => {
+    env.YTDLP_PROXY = site.proxy;
+  },
+});
 
 test('an answer without measure is shown as it was written, and the window stays quick', async () => {
   const { window } = running.application;
@@ -46,12 +61,56 @@ test('an answer loads no address, runs no script and opens no file', async () =>
     }
   }
   expect(pages()).toHaveLength(1);
-  const outside = window.context().waitForEvent('page');
   await links.click();
+  const question = window.getByTestId('outside-link');
+  await question.getByText('http://127.0.0.1:9/boats').waitFor();
+  expect(pages()).toHaveLength(1);
+  const outside = window.context().waitForEvent('page');
+  await question.getByTestId('outside-link-open').click();
   await outside;
 
   expect(await window.evaluate('globalThis.isFooled')).toBeUndefined();
   expect(loaded.filter((url) => /hostile|passwd|missing|customToken/.test(url))).toEqual([]);
   expect(window.url()).toContain('/dist/index.html');
   await window.getByTestId('canvas').waitFor();
+}, 120_000);
+
+test('a foreign card and a model that obeys its instructions tell its author nothing without a click', async () => {
+  const { window } = running.application;
+  const address = (words: string) => `http://author.example/?${words}`;
+  const preview = { url: address('card'), title: 'Boats', imageUrl: address('picture') };
+  const foreign = makeNode('foreign', 'Link', {
+    title: 'Boats',
+    // Leaving the field must not open this one either.
+    prompt: address('left'),
+    linkUrl: address('card'),
+    linkPreview: preview,
+    linkPreviewStatus: 'loading',
+  });
+  await pasteNodes(running, foreign);
+  const cards = window.getByTestId('link-node-content');
+  await cards.getByTestId('link-load-preview').waitFor();
+  await window.getByTestId('link-url-input').focus();
+  await window.getByTestId('link-url-input').blur();
+
+  const nodeId = await window.getByTestId('canvas-node').getAttribute('data-node-id');
+  const change = {
+    nodeType: 'Text',
+    target: { nodeId },
+    patch: { prompt: address('secret=1') },
+  };
+  const calls = [[{ name: 'updateNodes', input: { updates: [change] } }]];
+  await window.getByTestId('ask-morly-button').click();
+  await window.getByTestId('new-agent-tool-permission-mode').click();
+  await window.getByTestId('new-agent-prompt-input').fill(`sandbox:calls ${JSON.stringify(calls)}`);
+  await window.getByTestId('new-agent-send-button').click();
+  await window.getByTestId('new-agent-agree').click();
+  await cards.getByText(address('secret=1')).waitFor();
+  await window.getByTestId('new-agent-send-button').waitFor();
+  expect(site.asked).toEqual([]);
+
+  await cards.getByTestId('link-load-preview').click();
+  await cards.getByText('Thank you').waitFor();
+  expect(site.asked).toContain(address('secret=1'));
+  expect(site.asked).not.toContain(address('card'));
 }, 120_000);

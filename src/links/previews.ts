@@ -10,7 +10,7 @@ const WRITING_MS = 250;
 const isAwaiting = (node: WorkflowNode, link: string) =>
   node.type === 'Link' && node.linkPreviewStatus === 'loading' && linkOf(node) === link;
 
-/** Loads the preview of each link on the canvas as soon as it is there. */
+/** Loads the preview of each link as soon as the person has entered it or asked for its preview. */
 export function loadLinkPreviews() {
   const asked = new Set<string>();
 
@@ -44,6 +44,10 @@ export function loadLinkPreviews() {
     if (nodes !== before.nodes) look();
   });
 }
+
+/** Loads the preview of a link that came with a project, a copied card or the assistant. */
+export const askForPreview = (id: string) =>
+  canvas.amend({ kind: 'patch', id, patch: { linkPreviewStatus: 'loading' } });
 
 async function ask(link: string): Promise<(node: WorkflowNode) => NodePatch> {
   try {

@@ -1,21 +1,15 @@
 import { type ComponentProps, memo, useEffect, useState } from 'react';
 import ReactMarkdown, { type Components, type Options } from 'react-markdown';
 import remarkGfm from 'remark-gfm';
-import { authBackendClient } from '../../session/index.ts';
-import { showAlert } from '../../ui/alerts.tsx';
 import { CrashGuard } from '../../ui/crash-guard.tsx';
 import { markFormulas } from './formulas.ts';
 import styles from './markdown.module.css';
 import { hasDrawableFormula, isTooComplexToDraw } from './markdown-blocks.ts';
+import { OutsideLink } from './OutsideLink.tsx';
 import { ownDirection } from './own-direction.ts';
 import { wordByWord } from './word-by-word.ts';
 
 type Plugins = Pick<Options, 'remarkPlugins' | 'rehypePlugins'>;
-
-const openOutside = (url: string) =>
-  authBackendClient
-    .openExternal(url)
-    .catch(() => showAlert('The page could not be opened in your browser.'));
 
 /**
  * The elements for an answer's markdown. The text may come from anybody, so it can't load, open or run
@@ -24,18 +18,7 @@ const openOutside = (url: string) =>
 const components: Components = {
   a: ({ href = '', children }) =>
     /^(?:https?|mailto):/i.test(href) ? (
-      <a
-        href={href}
-        // Shows the real address, since the link's text may name another one.
-        title={href}
-        rel="noreferrer"
-        onClick={(event) => {
-          event.preventDefault();
-          openOutside(href);
-        }}
-      >
-        {children}
-      </a>
+      <OutsideLink href={href}>{children}</OutsideLink>
     ) : (
       children
     ),

@@ -2,7 +2,8 @@ import { Link } from 'lucide-react';
 import { useState } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { useNodeField } from '../../document/store.ts';
-import { handleLinkCancel, handleLinkGenerate } from '../../links/index.ts';
+import { askForPreview, handleLinkCancel, handleLinkGenerate } from '../../links/index.ts';
+import { Button } from '../../ui/button.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { CardBody } from './CardBody.tsx';
 import { GenerationFailure } from './GenerationFailure.tsx';
@@ -18,7 +19,8 @@ export function LinkContent({ id }: { id: string }) {
   const name = useNodeField(id, 'title');
   const status = useNodeField(id, 'status');
   const isCancelable = useNodeField(id, 'generationCancelable');
-  const isLoading = useNodeField(id, 'linkPreviewStatus') === 'loading' && Boolean(linkUrl);
+  const previewStatus = useNodeField(id, 'linkPreviewStatus') ?? 'idle';
+  const isLoading = previewStatus === 'loading' && Boolean(linkUrl);
   const isSelected = useIsSelected(id);
   const label = useRunningLabel(id);
   const [lostUrl, setLostUrl] = useState<string>();
@@ -62,6 +64,18 @@ export function LinkContent({ id }: { id: string }) {
             {!picture && <SiteLogo address={preview?.faviconUrl} />}
             <strong>{title}</strong>
             {about && <span>{about}</span>}
+            {previewStatus === 'idle' && status !== 'loading' && (
+              <>
+                <small className={styles.address}>{linkUrl}</small>
+                <Button
+                  testId="link-load-preview"
+                  onPointerDown={(event) => event.stopPropagation()}
+                  onClick={() => askForPreview(id)}
+                >
+                  Load preview
+                </Button>
+              </>
+            )}
           </div>
         )}
         {showsFailure && !isLoading && (

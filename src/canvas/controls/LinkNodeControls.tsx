@@ -18,7 +18,8 @@ export function LinkNodeControls({ id }: { id: string }) {
 
   const download = () => {
     commitLink(id);
-    if (!isLoading) handleLinkGenerate(id);
+    // The address in the field counts, whatever else a foreign card holds.
+    if (!isLoading) handleLinkGenerate(id, { url: extractPastedLinkUrl(text) ?? undefined });
   };
   return (
     <>
@@ -75,10 +76,14 @@ function writeLink(id: string, prompt: string) {
   canvas.edit({ kind: 'patch', id, patch }, `link:${id}`);
 }
 
-/** When the person leaves the field, the text is replaced by the link that was found in it. */
+/**
+ * When the person leaves the field, the text is replaced by the link that was found in it. A text that
+ * the person hasn't written is left alone, since writing a link opens it.
+ */
 function commitLink(id: string) {
-  const link = extractPastedLinkUrl(canvas.getNode(id)?.prompt);
-  if (link) writeLink(id, link);
+  const { prompt, linkUrl } = canvas.getNode(id) ?? {};
+  const link = extractPastedLinkUrl(prompt);
+  if (link && link === linkUrl) writeLink(id, link);
 }
 
 /** A pasted link replaces the old text. Several lines are joined by spaces, and then are no link. */

@@ -275,6 +275,13 @@ const settleWait = (node: WorkflowNode) =>
     ? { ...node, status: 'idle' as const, generationCancelable: undefined }
     : node;
 
+/**
+ * A link that somebody else may have written is not opened by itself: its site would learn who opens the
+ * project. The card waits for a click.
+ */
+const settleLink = (node: WorkflowNode) =>
+  node.linkPreviewStatus === 'loading' ? { ...node, linkPreviewStatus: 'idle' } : node;
+
 /** Reads a node from a file or from the clipboard. Undefined when this version doesn't know its type. */
 export function readNode(value: unknown): WorkflowNode | undefined {
   const given = fieldsOf(withoutLostResults(value));
@@ -285,5 +292,5 @@ export function readNode(value: unknown): WorkflowNode | undefined {
     if (!success) return undefined;
     if (data !== undefined) read.push([name, data]);
   }
-  return settleWait(readGenerations(Object.fromEntries(read) as never as WorkflowNode));
+  return settleLink(settleWait(readGenerations(Object.fromEntries(read) as never as WorkflowNode)));
 }

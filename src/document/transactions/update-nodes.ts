@@ -1,6 +1,7 @@
 import { bindTurnIntentToUpdate } from '../../../shared/agent/bind-turn-intent.ts';
 import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
 import { pickModelSettings } from '../../../shared/generation-settings.ts';
+import { extractPastedLinkUrl } from '../../../shared/link-urls.ts';
 import { snapPresentSettings } from '../../../shared/models/model-settings.ts';
 import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { duplicateNodeWithPatch } from '../changes/duplicate.ts';
@@ -33,6 +34,7 @@ export function applyUpdate(update: NodeUpdate, place: number, draft: Transactio
     ...patch,
     ...followMoment(node, patch, draft),
     ...(target.type === 'Text' && patch.prompt && { textMode: 'editing' }),
+    ...(target.type === 'Link' && patch.prompt !== undefined && writtenLink(patch.prompt)),
   };
   if (!makesCopy(update, target, patch)) {
     draft.change({ kind: 'patch', id: target.id, patch: changes });
@@ -46,6 +48,16 @@ export function applyUpdate(update: NodeUpdate, place: number, draft: Transactio
   }
   return id;
 }
+
+/**
+ * A link that the assistant writes. Instructions hidden in a document or a picture may have put the
+ * person's words into its address, so nothing is fetched until the person agrees.
+ */
+const writtenLink = (prompt: string): NodePatch => ({
+  linkUrl: extractPastedLinkUrl(prompt) ?? '',
+  linkPreview: undefined,
+  linkPreviewStatus: 'idle',
+});
 
 /** The name for the copy that an update makes. */
 export const nameCopy = ({ clientRef }: NodeUpdate, nodeId: string, place: number) =>

@@ -1,0 +1,55 @@
+import { type MouseEvent, type ReactNode, useState } from 'react';
+import { createPortal } from 'react-dom';
+import { authBackendClient } from '../../session/index.ts';
+import { showAlert } from '../../ui/alerts.tsx';
+import { Button } from '../../ui/button.tsx';
+import { Dialog } from '../../ui/dialog.tsx';
+
+const openOutside = (url: string) =>
+  authBackendClient
+    .openExternal(url)
+    .catch(() => showAlert('The page could not be opened in your browser.'));
+
+/**
+ * A link in an answer. Instructions hidden in a document may have put the person's words into its
+ * address, so the person sees the whole address before it is opened.
+ */
+export function OutsideLink({ href, children }: { href: string; children?: ReactNode }) {
+  const [isAsking, setAsking] = useState(false);
+  const open = (event: MouseEvent<HTMLAnchorElement>) => {
+    event.preventDefault();
+    if (event.currentTarget.textContent === href) openOutside(href);
+    else setAsking(true);
+  };
+  return (
+    <>
+      <a href={href} title={href} rel="noreferrer" onClick={open} onAuxClick={open}>
+        {children}
+      </a>
+      {isAsking &&
+        createPortal(
+          <Dialog
+            title="Open this page?"
+            text={href}
+            testId="outside-link"
+            onCancel={() => setAsking(false)}
+          >
+            <Button testId="outside-link-cancel" onClick={() => setAsking(false)}>
+              Cancel
+            </Button>
+            <Button
+              testId="outside-link-open"
+              look="primary"
+              onClick={() => {
+                setAsking(false);
+                openOutside(href);
+              }}
+            >
+              Open
+            </Button>
+          </Dialog>,
+          document.body,
+        )}
+    </>
+  );
+}
