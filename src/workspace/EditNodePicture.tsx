@@ -7,25 +7,24 @@ import { closeImageEditor, tellPictureEdited, useOpenView } from '../ui/open-vie
 import { useLingering } from '../ui/use-lingering.ts';
 import { offerRestart } from '../workflow/restart.ts';
 
-const loadEditor = () =>
-  lazy(async (): Promise<{ default: ComponentType<ImageEditModalProps> }> => {
-    try {
-      const { ImageEditModal } = await import('../editor/window/ImageEditModal.tsx');
-      return { default: ImageEditModal };
-    } catch (error) {
-      console.error('The image editor could not be loaded:', messageOf(error));
-      return { default: EditorNotLoaded };
-    }
-  });
+const ImageEditModal = lazy(async (): Promise<{ default: ComponentType<ImageEditModalProps> }> => {
+  try {
+    const { ImageEditModal } = await import('../editor/window/ImageEditModal.tsx');
+    return { default: ImageEditModal };
+  } catch (error) {
+    console.error('The image editor could not be loaded:', messageOf(error));
+    return { default: EditorNotLoaded };
+  }
+});
 
-let ImageEditModal = loadEditor();
-
-/** In a browser the connection may be lost, or the server may have only the files of a newer build. */
+/**
+ * In a browser the connection may be lost, or the server may have only the files of a newer build. The
+ * browser doesn't ask for a script again before the page is reloaded.
+ */
 function EditorNotLoaded() {
   useEffect(() => {
-    ImageEditModal = loadEditor();
     closeImageEditor();
-    showAlert('The image editor could not be loaded. Check your connection, or reload Morlavex.');
+    showAlert('The image editor could not be loaded. It is there again when you reload Morlavex.');
     offerRestart();
   }, []);
   return null;
