@@ -20,7 +20,7 @@ import { spareTypedPrompt } from './typed-prompt.ts';
 
 export interface AgentCanvasToolsDependencies {
   canvas: Canvas;
-  queue: Pick<Queue, 'triggerQueue' | 'foresee' | 'waitInVain'>;
+  queue: Pick<Queue, 'triggerQueue' | 'findNodesToStart' | 'hasUnqueuedInputs'>;
   getCapabilities(): CanvasCapabilities;
   getReferenceAssets(): readonly LibraryAsset[];
   /** Why the node can't be ordered as it is; nothing when it can. */
@@ -129,7 +129,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
   function includeMissingInputs(operation: CanvasOperation): CanvasOperation {
     if (operation.type !== 'queueNodes') return operation;
     const ids = operation.targets.flatMap(({ nodeId }) => nodeId ?? []);
-    return dependencies.queue.waitInVain(ids)
+    return dependencies.queue.hasUnqueuedInputs(ids)
       ? { ...operation, mode: 'dependency_graph' }
       : operation;
   }
@@ -213,7 +213,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       origin: 'agent',
       runId: queueRunOf(callId),
     };
-    const refusals = dependencies.queue.foresee(request).flatMap(describeRefusal);
+    const refusals = dependencies.queue.findNodesToStart(request).flatMap(describeRefusal);
     if (refusals.length > 0) {
       const error = `Nothing was queued. ${refusals.slice(0, MOST_REFUSALS).join(' ')}`;
       return { ...refuse(error), queuedNodeIds: [], skippedNodeIds: [...targetNodeIds] };
@@ -308,7 +308,9 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
         mode: operation.mode,
         origin: 'agent',
       };
-      const nodes = dependencies.queue.foresee(request).flatMap((id) => canvas.getNode(id) ?? []);
+      const nodes = dependencies.queue
+        .findNodesToStart(request)
+        .flatMap((id) => canvas.getNode(id) ?? []);
       return { nodes, isSettled: isSettled(operation) };
     },
 

@@ -3,7 +3,7 @@ import { callShell } from './shell.ts';
 
 export type ClipboardContent = Answer<'read-clipboard'>;
 
-/** Text, HTML and a picture at once, which pages can't do with each of them. */
+/** Writes text, HTML and a picture to the clipboard at the same time. */
 export const writeClipboard = (content: Payload<'write-clipboard'>) =>
   callShell('write-clipboard', content);
 

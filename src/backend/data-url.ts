@@ -1,5 +1,5 @@
-/** Nothing when the file can't be read. */
-export const dataUrlOf = (file: Blob) =>
+/** The file as a data URL. Empty if it can't be read. */
+export const blobToDataUrl = (file: Blob) =>
   new Promise<string>((resolve) => {
     const reader = new FileReader();
     reader.onload = () => resolve(String(reader.result));
@@ -7,5 +7,8 @@ export const dataUrlOf = (file: Blob) =>
     reader.readAsDataURL(file);
   });
 
-/** Without the page's own thread, which a large picture would keep busy for seconds. */
-export const blobOf = async (dataUrl: string) => (await fetch(dataUrl)).blob();
+/**
+ * The content of a data URL. `fetch` decodes it in the background, so a large picture doesn't block the
+ * page.
+ */
+export const dataUrlToBlob = async (dataUrl: string) => (await fetch(dataUrl)).blob();

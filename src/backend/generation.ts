@@ -11,7 +11,7 @@ import type { Payload } from '../../shared/ipc-contracts.ts';
 import { logIpcCall } from './call-log/index.ts';
 import { callShell } from './shell.ts';
 
-/** Sends one paid request. A pending answer's result comes with the node's status. */
+/** Sends a paid order. If the answer is "pending", the result comes later with the node's status. */
 export const generateImage = (request: ImageGenerationRequest): Promise<GenerationResult> =>
   logged('Image Generation', 'image-generation', request);
 
@@ -33,8 +33,8 @@ interface StatusQuestion {
 let questions: StatusQuestion[] = [];
 
 /**
- * Of the given order, else of the node's latest one. What is asked at the same moment goes out as one
- * request: a project that opens asks for each of its nodes.
+ * The status of an order, or of the node's latest one. Questions at the same moment are sent as one
+ * request, because a project that opens asks for each of its nodes.
  */
 export const getGenerationStatus = (
   nodeId: string,
@@ -62,6 +62,6 @@ async function askForStatuses() {
   }
 }
 
-/** Lets the provider stop an order that nobody waits for any more. */
+/** Cancels an order, at the provider too if it supports that. */
 export const cancelGeneration = (order: { nodeId: string; workflowId: string; jobId: string }) =>
   callShell('cancel-generation', order);

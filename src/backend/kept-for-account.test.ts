@@ -4,7 +4,7 @@ import {
   createAccountStore,
   createWindowStore,
   forgetAccount,
-  keepOnlyFor,
+  forgetOtherAccounts,
   watchAccount,
 } from './kept-for-account.ts';
 
@@ -24,11 +24,11 @@ test('somebody else finds nothing, and the same person everything', () => {
     theme.setState({ name: 'light' });
     stored.set(LOG, 'of Ada');
   };
-  keepOnlyFor('ada');
+  forgetOtherAccounts('ada');
   write();
   const isSameAccount = watchAccount();
-  // A session that had ended by itself.
-  keepOnlyFor('ada');
+  // Ada signs in again after her session has expired.
+  forgetOtherAccounts('ada');
   expect([message.getState().text, stored.get(LOG), isSameAccount()]).toEqual([
     'for Ada',
     'of Ada',
@@ -41,7 +41,7 @@ test('somebody else finds nothing, and the same person everything', () => {
     isSameAccount(),
     theme.getState().name,
   ];
-  keepOnlyFor('bob');
+  forgetOtherAccounts('bob');
   expect(found()).toEqual(nothing);
   write();
   forgetAccount();
@@ -50,10 +50,10 @@ test('somebody else finds nothing, and the same person everything', () => {
 
 test('another tab’s new account keeps what it has stored, and an earlier one’s is removed at a start', () => {
   stored.set(LOG, 'of somebody');
-  keepOnlyFor('ada');
+  forgetOtherAccounts('ada');
   expect(stored.has(LOG)).toBe(false);
   stored.set('morlavex.storage-owner.v1', 'bob');
   stored.set(LOG, 'of Bob');
-  keepOnlyFor('bob');
+  forgetOtherAccounts('bob');
   expect(stored.get(LOG)).toBe('of Bob');
 });

@@ -70,8 +70,10 @@ export function watchAccount() {
   return () => before === changes;
 }
 
-/** Has to be called before anything is shown to the account. */
-export function keepOnlyFor(accountId: string) {
+/**
+ * Removes what the page keeps of other accounts. Must be called before anything is shown to this one.
+ */
+export function forgetOtherAccounts(accountId: string) {
   if (owner !== undefined && owner !== accountId) emptyPage();
   owner = accountId;
   // The storage outlasts the page, so it may hold the work of somebody who was here earlier.

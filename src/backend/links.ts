@@ -5,13 +5,13 @@ import type { LinkPreview } from '../../shared/link-preview.ts';
 import { fetchLocalBackend } from './local-backend.ts';
 import { callShell } from './shell.ts';
 
-/** What a link leads to. Its pictures come along: the window loads none from the web. */
+/** The preview of a link, including its pictures, because the window loads none from the web. */
 export const fetchLinkPreview = (url: string): Promise<LinkPreview> =>
   window.morlavex
     ? callShell('link-preview', { url })
     : askBackend('preview', { url }, 'Failed to fetch link preview');
 
-/** Brings the media behind a link into the library. */
+/** Downloads the media behind a link into the library. */
 export const importLinkMedia = (order: Payload<'link-import'>): Promise<LinkImportResult> =>
   window.morlavex
     ? callShell('link-import', order)
@@ -22,7 +22,7 @@ export const cancelLinkImport = (nodeId: string): Promise<{ cancelled: boolean }
     ? callShell('cancel-link-import', { nodeId })
     : askBackend('cancel', { nodeId }, 'Failed to cancel link download');
 
-/** A browser hears of the end alone. */
+/** Reports the progress of downloads. In a browser, there are no reports. */
 export const onLinkImportProgress = (listener: (progress: LinkImportProgress) => void) =>
   window.morlavex?.onLinkImportProgress(listener) ?? (() => {});
 

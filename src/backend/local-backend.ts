@@ -3,7 +3,10 @@ import { WINDOW_TOKEN_HEADER } from '../../shared/window-token.ts';
 import { callShell } from './shell.ts';
 import type { StreamListener } from './stream-listener.ts';
 
-/** In a browser the server of the page is the backend. What browsers say of a lost one is for nobody. */
+/**
+ * `fetch` for a page in a browser, whose server is the backend. It has a clear error for a lost
+ * connection.
+ */
 async function fetchBesidePage(path: string, request: RequestInit) {
   try {
     return await fetch(path, request);
@@ -16,7 +19,7 @@ async function fetchBesidePage(path: string, request: RequestInit) {
   }
 }
 
-/** Asks the backend itself. Its address is asked for each time: one that was restarted has another. */
+/** Sends a request to the backend. It asks for the address each time, because a restart changes it. */
 export async function fetchLocalBackend(path: string, { headers, ...request }: RequestInit = {}) {
   if (!window.morlavex) return fetchBesidePage(path, { headers, ...request });
   const { baseUrl, windowToken } = await callShell('backend-address');
@@ -31,8 +34,8 @@ const FIRST_PAUSE_MS = 300;
 const LONGEST_PAUSE_MS = 5000;
 
 /**
- * Follows the events under an address until the returned function is called. After a lost
- * connection it goes on behind the last event that arrived.
+ * Receives the events of an address until the returned function is called. After a lost connection,
+ * it continues after the last event.
  */
 export function openLocalBackendEventSource(path: string, listener: StreamListener) {
   const closing = new AbortController();
@@ -47,7 +50,7 @@ export function openLocalBackendEventSource(path: string, listener: StreamListen
     pause = FIRST_PAUSE_MS;
     listener.onOpen?.();
     for await (const events of readEvents(answer.body)) {
-      // Without a pause between them, so that the window draws what arrived together only once.
+      // Events that arrive together are handled without a pause, so that the window draws only once.
       for (const event of events) {
         if (signal.aborted) return true;
         lastId = event.id || lastId;
@@ -71,7 +74,7 @@ export function openLocalBackendEventSource(path: string, listener: StreamListen
   return () => closing.abort();
 }
 
-/** Each event ends with an empty line; a piece of the stream may end anywhere. */
+/** Splits the stream into events, which end with an empty line. Its chunks can end anywhere. */
 async function* readEvents(body: ReadableStream<Uint8Array>) {
   const letters = new TextDecoder();
   const reader = body.getReader();

@@ -4,9 +4,9 @@ import { toLibraryUrl } from '../../shared/library-url.ts';
 const INLINE = /^(?:blob:|data:(?:image|video|audio)\/)/i;
 
 /**
- * The address to load for what a node keeps; the shell serves the library under a scheme of its own.
- * Nothing for any other address: a document may come from anybody, and asking for a file or a page on
- * its word would tell them who looked at it.
+ * The address from which the page can load the media of a node. In the desktop application, the library
+ * has its own scheme. Addresses outside the library give an empty text, because a shared project could
+ * otherwise find out who opens it.
  */
 export function resolveMediaUrl(url: unknown): string {
   if (typeof url !== 'string') return '';
@@ -17,13 +17,13 @@ export function resolveMediaUrl(url: unknown): string {
 }
 
 /**
- * The address of a sample or a sound that the interface brings along, such as "./sounds/Tok.mp3". From
- * the built page's own folder it could only be loaded by a page that may load every file.
+ * The address of media that come with the interface, such as "./sounds/Tok.mp3". In the desktop
+ * application the shell serves them, because the page can't load files.
  */
-export const ownMediaUrl = (path: string) =>
+export const bundledMediaUrl = (path: string) =>
   location.protocol === 'file:' ? path.replace('./', 'app://page/') : path;
 
-/** A result that is still only a link: it can be told and opened, not shown. */
+/** Whether a result is a web address, which can be opened but not shown. */
 export const isWebAddress = (url: string) => /^https?:\/\//i.test(url);
 
 export function resolveApiPath(pathname: unknown): string {

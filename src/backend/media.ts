@@ -10,36 +10,36 @@ import { ASSET_TOO_LARGE, MAX_ASSET_UPLOAD_BYTES } from '../../shared/media-type
 import { WINDOW_TOKEN_HEADER } from '../../shared/window-token.ts';
 import { callShell } from './shell.ts';
 
-/** Puts one frame of a video into the library as a picture. */
+/** Saves a frame of a video as a picture in the library. */
 export const freezeFrame = (request: {
   videoUrl: string;
   timeSeconds: number;
   nodeId: string;
 }): Promise<FrozenFrame> => callShell('freeze-frame', request);
 
-/** Cuts a part out of a clip of the library, into a clip of its own. */
+/** Saves a part of a clip as a new clip in the library. */
 export const trimVideo = (cut: Payload<'trim-video'>): Promise<TrimmedMedia> =>
   callShell('trim-video', cut);
 
-/** The same for a sound. */
+/** Saves a part of a sound as a new sound in the library. */
 export const trimAudio = (cut: Payload<'trim-audio'>): Promise<TrimmedMedia> =>
   callShell('trim-audio', cut);
 
-/** Puts a picture, a clip or a sound that the page holds into the library. */
+/** Saves media from the page's memory in the library. */
 export const saveMedia = (media: Payload<'save-media'>): Promise<MediaSaveResult> =>
   callShell('save-media', media);
 
 interface Upload {
   type: MediaType;
   prompt: string;
-  /** How much of it has arrived, from 0 to 1. */
+  /** Called with the uploaded part of the file, from 0 to 1. */
   onProgress?: (share: number) => void;
   signal?: AbortSignal;
 }
 
 const NOT_ARRIVED = 'The file did not arrive. Try again.';
 
-/** Something between the page and its server may answer with a page of its own. */
+/** Parses the answer. A proxy can answer with an HTML page, which gives an empty object. */
 function readAnswer(text: string): MediaSaveResult & { error?: string } {
   try {
     return JSON.parse(text);
@@ -48,13 +48,13 @@ function readAnswer(text: string): MediaSaveResult & { error?: string } {
   }
 }
 
-/** Puts a file into the library, as it is: as text, a film would fill the page's memory. */
+/** Uploads a file into the library. As base64 text, a long video would fill the page's memory. */
 export async function uploadMedia(file: Blob, { type, prompt, ...watch }: Upload) {
   if (file.size > MAX_ASSET_UPLOAD_BYTES) throw new Failure(ASSET_TOO_LARGE);
   const { baseUrl, windowToken } = await callShell('backend-address');
   const address = `${baseUrl}/api/assets/${type}/file?${new URLSearchParams({ prompt })}`;
   return new Promise<MediaSaveResult>((resolve, reject) => {
-    // `fetch` doesn't tell how far it is.
+    // `fetch` doesn't report the progress of uploads.
     const request = new XMLHttpRequest();
     request.upload.onprogress = ({ loaded, total }) => watch.onProgress?.(loaded / total);
     request.onload = () => {

@@ -5,9 +5,9 @@ import { readSignInSettings } from '../../shared/sign-in-settings.ts';
 import { withoutTrailingSlashes } from '../../shared/without-trailing-slashes.ts';
 import { callShell } from './shell.ts';
 
-/** What the page has to know of its surroundings: from the shell, or built in for the browser. */
+/** The settings of the page. They come from the shell or, in a browser, from the build. */
 export const pageSettings = readPageSettings(
-  globalThis.window?.morlavex?.settings ?? settingsOfTheBuild(),
+  globalThis.window?.morlavex?.settings ?? readBuildSettings(),
 );
 
 function readPageSettings(given: PageSettings): PageSettings {
@@ -19,7 +19,7 @@ function readPageSettings(given: PageSettings): PageSettings {
   };
 }
 
-function settingsOfTheBuild(): PageSettings {
+function readBuildSettings(): PageSettings {
   const env = import.meta.env;
   return {
     signIn: readSignInSettings(env),
@@ -31,10 +31,13 @@ function settingsOfTheBuild(): PageSettings {
   };
 }
 
-/** Asked for apart from the settings: those stand among the arguments of the page's process. */
+/**
+ * The sign-in for development. It isn't part of the settings, because other programs can read those in
+ * the arguments of the page's process.
+ */
 export async function readDevelopmentAccount(): Promise<DevelopmentAccount> {
   if (window.morlavex) return callShell('development-account');
-  // Built pages are not given these.
+  // A production build doesn't contain these.
   return {
     email: import.meta.env.APP_DEVELOPMENT_EMAIL ?? '',
     password: import.meta.env.APP_DEVELOPMENT_PASSWORD ?? '',

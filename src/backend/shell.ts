@@ -7,18 +7,21 @@ import type { PageBridge } from '../../shared/page-bridge.ts';
 
 declare global {
   interface Window {
-    /** The way to the shell; absent when the page runs in a browser. */
+    /** The bridge to the shell. Missing when the page runs in a browser. */
     morlavex?: PageBridge;
   }
 }
 
-/** Kept: a page that goes has no time to wait for it again. */
+/** The handlers for the browser, kept after loading because a page that is being closed can't wait. */
 let loadedBrowser: Promise<typeof import('./browser/index.ts')> | undefined;
 
-/** In a browser, waits for the pictures that would be lost with the page. */
+/** In a browser, waits for pictures that would be lost if the page closed now. */
 export const finishOrders = async () => (await loadedBrowser)?.finishOrders();
 
-/** Asks the shell, or what stands in for it in a browser, and turns a refusal back into an error with its code, status and details. */
+/**
+ * Sends a request to the shell or, in a browser, to the handlers that replace it. Errors are thrown
+ * with their code, status and details.
+ */
 export async function callShell<Name extends RequestName>(
   name: Name,
   payload?: Payload<Name>,

@@ -1,9 +1,9 @@
-/** Whoever follows what the backend tells, one event after the other. */
+/** Receives the events of a stream from the backend. */
 export interface StreamListener {
-  /** Also after each connection that was lost. */
+  /** The stream is connected, for the first time or again. */
   onOpen?(): void;
   onEvent(event: { id: string; data: string }): void;
   onReconnecting?(): void;
-  /** The backend has nothing to tell here, now or later. */
+  /** The backend has no such stream or has ended it, so it isn't tried again. */
   onRefused?(): void;
 }

@@ -1,4 +1,4 @@
-/** Where the person lives, as far as the system tells it, in the form in which requests carry it. */
+/** The time zone of the computer, as a field for requests. */
 export function timeZone(): { timezone?: string } {
   try {
     return { timezone: Intl.DateTimeFormat().resolvedOptions().timeZone || undefined };

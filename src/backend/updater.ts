@@ -3,7 +3,7 @@ import { createInitialUpdateState, type UpdateState } from '../../shared/update-
 import { createWindowStore } from './kept-for-account.ts';
 import { callShell } from './shell.ts';
 
-/** As the shell last told it. In a browser the page is always the newest. */
+/** The state of updates from the shell. In a browser, the page is always up to date. */
 export const useUpdater = createWindowStore<UpdateState>(() => ({
   ...createInitialUpdateState(window.morlavex ? 'unknown' : 'development'),
   status: 'disabled',

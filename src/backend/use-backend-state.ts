@@ -4,15 +4,15 @@ import { callShell } from './shell.ts';
 
 export interface BackendState {
   kind: 'starting' | 'ready' | 'not-running';
-  /** Why it does not run. */
+  /** Why the backend isn't running. */
   reason?: string;
 }
 
 const ASK_AGAIN = 15_000;
-/** A running backend answers sooner than this. */
+/** How long a running backend can take to answer before it counts as starting, in ms. */
 const ANSWERS_WITHIN = 400;
 
-/** Whether the local backend runs. Asking for its address also starts it when it is down. */
+/** Whether the backend is running. Asking for its address also starts it if necessary. */
 export function useBackendState() {
   const [state, setState] = useState<BackendState>({ kind: 'starting' });
   const [attempt, setAttempt] = useState(0);

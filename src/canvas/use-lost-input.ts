@@ -1,6 +1,6 @@
 import { findLostInputs } from '../document/inputs/lost-inputs.ts';
 import { useNode, useNodes } from '../document/store.ts';
-import { nameOf } from '../queue/queue-waits.ts';
+import { quoteTitle } from '../queue/queue-waits.ts';
 
 /** The picture that the node is connected to but that its stack doesn't show now, with the reason. */
 export function useLostInput(id: string) {
@@ -10,7 +10,7 @@ export function useLostInput(id: string) {
     lost &&
     stack && {
       ...lost,
-      reason: `Its input is gone: it is connected to another picture of ${nameOf(stack)}.`,
+      reason: `Its input is gone: it is connected to another picture of ${quoteTitle(stack)}.`,
     }
   );
 }

@@ -2,7 +2,7 @@ import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { patchOf } from '../document/document.ts';
 import type { NodeIndex } from '../document/node-index.ts';
 import type { Canvas } from '../document/store.ts';
-import type { ChangeNode } from './node-changes.ts';
+import type { UpdateNode } from './node-changes.ts';
 import type { Run, RunContext } from './run.ts';
 
 export interface ActiveRun {
@@ -13,8 +13,8 @@ export interface ActiveRun {
 
 export type ActiveRuns = ReturnType<typeof createActiveRuns>;
 
-/** The runs of this window that are under way, one for each node. */
-export function createActiveRuns(canvas: Canvas, changeNode: ChangeNode) {
+/** The generations that this window is running, at most one for each node. */
+export function createActiveRuns(canvas: Canvas, updateNode: UpdateNode) {
   const active = new Map<string, ActiveRun>();
   return {
     of: (nodeId: string) => active.get(nodeId),
@@ -40,7 +40,7 @@ export function createActiveRuns(canvas: Canvas, changeNode: ChangeNode) {
         change(update) {
           if (!run.isCurrent()) return;
           seen = { ...run.latest(), ...patchOf(update, run.latest()) };
-          changeNode(node.id, update);
+          updateNode(node.id, update);
         },
       };
       const own: ActiveRun = { run, stoppedVariations, isCancelled: false };
@@ -48,13 +48,13 @@ export function createActiveRuns(canvas: Canvas, changeNode: ChangeNode) {
       return own;
     },
 
-    /** Whatever it still brings is not written, and the node may be made anew. */
+    /** Ends a run so that its results are ignored. The node can be generated again right away. */
     cancel(own: ActiveRun) {
       own.isCancelled = true;
       active.delete(own.run.node.id);
     },
 
-    /** It has come to its own end. By then another run of the node may be under way. */
+    /** Removes a finished run, unless another run of the node has replaced it meanwhile. */
     finish(own: ActiveRun) {
       const { id } = own.run.node;
       if (active.get(id) === own) active.delete(id);

@@ -10,14 +10,14 @@ import {
 import { restingStatus } from '../document/results/state-without-run.ts';
 import type { Canvas } from '../document/store.ts';
 import type { ActiveRun, ActiveRuns } from './active-runs.ts';
-import type { ChangeNode } from './node-changes.ts';
+import type { UpdateNode } from './node-changes.ts';
 import { addKeptResults } from './recovered-result.ts';
 import { hasSameResults, stateAfterCancel } from './state-after-cancel.ts';
 
 export interface RunCancellingDependencies {
   canvas: Canvas;
-  changeNode: ChangeNode;
-  /** Answers with the results that were already there, if some were. */
+  updateNode: UpdateNode;
+  /** Cancels an order, and returns the results that had already arrived. */
   cancelGeneration(order: {
     nodeId: string;
     workflowId: string;
@@ -26,13 +26,16 @@ export interface RunCancellingDependencies {
   onResults(nodeId: string): void;
 }
 
-/** Ends runs before they have come to their own end. */
+/** Creates the functions that cancel runs. */
 export function createRunCancelling(
   runs: ActiveRuns,
-  { canvas, changeNode, cancelGeneration, onResults }: RunCancellingDependencies,
+  { canvas, updateNode, cancelGeneration, onResults }: RunCancellingDependencies,
 ) {
-  /** What can't be stopped any more is paid for, and comes into the media history. */
-  async function giveUp(nodeId: string, jobId: string | undefined) {
+  /**
+   * Cancels an order at the backend, and adds results that had already arrived to the node. If it
+   * is too late to cancel, the result is paid for and goes into the media history.
+   */
+  async function cancelOrder(nodeId: string, jobId: string | undefined) {
     const { workflowId, openings } = canvas.getState();
     if (!jobId || !workflowId) return;
     try {
@@ -40,7 +43,7 @@ export function createRunCancelling(
       const node = canvas.getNode(nodeId);
       const isSame = canvas.getState().openings === openings;
       if (!kept || !isSame || !node || isNodeAtWork(node)) return;
-      changeNode(nodeId, (latest) => addKeptResults(latest, kept));
+      updateNode(nodeId, (latest) => addKeptResults(latest, kept));
       onResults(nodeId);
     } catch (error) {
       console.warn('[Generation] The order could not be cancelled:', messageOf(error));
@@ -53,8 +56,11 @@ export function createRunCancelling(
     const slots = node.imageVariations?.with(variation, stopped) ?? [];
     const isGenerating = slots.some(({ status }) => status === 'generating');
     if (own && !isGenerating) runs.cancel(own);
-    giveUp(node.id, node.generationJobId && variationJobId(node.generationJobId, variation + 1));
-    changeNode(node.id, (state) => ({
+    cancelOrder(
+      node.id,
+      node.generationJobId && variationJobId(node.generationJobId, variation + 1),
+    );
+    updateNode(node.id, (state) => ({
       status: isGenerating ? 'loading' : restingStatus(state),
       generationCancelable: isGenerating ? node.generationCancelable : undefined,
       ...(state.imageVariations && {
@@ -66,8 +72,8 @@ export function createRunCancelling(
   }
 
   return {
-    /** With the id of the order, when the node may not know it yet. */
-    cancel(nodeId: string, variation?: number, jobId?: string) {
+    /** Cancels a node's run, or one of its variations. A job that has just started passes its id. */
+    handleCancelGeneration(nodeId: string, variation?: number, jobId?: string) {
       const own = runs.of(nodeId);
       const node = canvas.getNode(nodeId);
       if (!node) return;
@@ -76,22 +82,22 @@ export function createRunCancelling(
         return;
       }
       if (own) runs.cancel(own);
-      giveUp(nodeId, jobId ?? node.generationJobId);
-      changeNode(nodeId, stateAfterCancel(own?.run.node));
+      cancelOrder(nodeId, jobId ?? node.generationJobId);
+      updateNode(nodeId, stateAfterCancel(own?.run.node));
       if (own && !hasSameResults(node, own.run.node)) onResults(nodeId);
     },
 
     /**
-     * The node is deleted, but undo may bring it back: what becomes of an order that has gone out is
-     * written all the same.
+     * Cancels the generation of a deleted node. If its order was already sent, the outcome is still
+     * written, because undo can bring the node back.
      */
     abandon(nodeId: string, jobId: string) {
       const own = runs.of(nodeId);
       if (own?.run.latest().generationCancelable) {
         runs.cancel(own);
-        changeNode(nodeId, stateAfterCancel(own.run.node));
+        updateNode(nodeId, stateAfterCancel(own.run.node));
       }
-      giveUp(nodeId, jobId);
+      cancelOrder(nodeId, jobId);
     },
   };
 }

@@ -11,7 +11,8 @@ export const takeVideoFrame: Maker = async (run, _workflowId, { freezeFrame }) =
   if (!source) throw new Failure('Cannot create freeze frame: source video has no result.');
 
   const { id: parentNodeId, type: parentNodeType, resultUrl: sourceUrl } = source;
-  // A copy of the project has the same nodes, and undo shows the moment before: both keep their frames.
+  // The name contains the clip and the time, so that copies of the project and undo keep their own
+  // frames.
   const clip = sourceUrl.replace(/^.*\/|\.[^./]*$/g, '');
   const moment = `${nodeId}_${clip}_${Math.round(timeSeconds * 1000)}`;
   const frame = { videoUrl: sourceUrl, timeSeconds, nodeId: moment };
@@ -20,7 +21,7 @@ export const takeVideoFrame: Maker = async (run, _workflowId, { freezeFrame }) =
   const url = freshMediaUrl(resultUrl);
   const taken: NodePatch = {
     resultUrl: url,
-    // The one that was taken before, perhaps of an earlier clip, would go on covering it.
+    // This field is shown before `resultUrl`, so an earlier frame in it would hide the new one.
     selectedVideoFrameUrl: url,
     selectedVideoFrameTime: sourceTimeSeconds,
     resultUrls: undefined,
@@ -38,7 +39,7 @@ export const takeVideoFrame: Maker = async (run, _workflowId, { freezeFrame }) =
       },
     ],
   };
-  // Undo may remember the node from when it was no moment of a clip.
+  // In the undo history, the node may not show a video frame yet.
   run.change((latest) =>
     showsVideoFrame(latest) ? { ...taken, status: 'success' } : stateWithoutRun(latest),
   );

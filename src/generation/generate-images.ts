@@ -7,12 +7,12 @@ import { freshMediaUrl } from '../document/results/media-key.ts';
 import { withoutVariations } from '../document/results/shown-picture.ts';
 import { type Ask, generateVariations } from './generate-variations.ts';
 import { getImageInputs } from './image-inputs.ts';
-import { addPictures, describeMissing } from './image-outcome.ts';
+import { addPictures, describeMissingPictures } from './image-outcome.ts';
 import { buildImageRequest, countVariations } from './image-request.ts';
-import { waitFor } from './requests.ts';
+import { pendingPatch } from './requests.ts';
 import type { Maker, Run } from './run.ts';
 
-/** Makes the pictures of a node: all in one request, or each in its own. */
+/** Generates the pictures of a node, in one request or in one request each. */
 export const generateImages: Maker = async (run, workflowId, { generateImage }) => {
   const { node, nodes, prompt } = run;
   const generationInputs = getImageInputs(node, nodes);
@@ -42,11 +42,11 @@ export const generateImages: Maker = async (run, workflowId, { generateImage }) 
 async function makeTogether(run: Run, variations: 1 | 2 | 4, ask: Ask): Promise<NodeUpdate> {
   const { runId, jobId } = run;
   const answer = await ask({ variations, runId, jobId });
-  if (answer.status === 'pending') return waitFor([answer]);
+  if (answer.status === 'pending') return pendingPatch([answer]);
   const urls = resultUrlsOf(answer).map(freshMediaUrl);
   return (latest) => ({
     status: 'success',
     ...addPictures(run, latest, urls, [answer]),
-    ...(answer.missingResults && describeMissing(answer.missingResults)),
+    ...(answer.missingResults && describeMissingPictures(answer.missingResults)),
   });
 }

@@ -5,16 +5,16 @@ import type { ImageGenerationRequest } from '../../shared/generation-requests.ts
 import { variationJobId } from '../../shared/variation-jobs.ts';
 import type { NodePatch } from '../../shared/workflow-node.ts';
 import type { NodeUpdate } from '../document/document.ts';
-import { describeLosses } from './image-outcome.ts';
+import { describeFailedVariations } from './image-outcome.ts';
 import { describeFailure } from './node-failure.ts';
-import { isAnswerLost, isCancelled, waitFor } from './requests.ts';
+import { isAnswerLost, isCancelled, pendingPatch } from './requests.ts';
 import type { Run } from './run.ts';
 import { createVariationSlots, urlsOf } from './variation-slots.ts';
 
-/** Sends the request for pictures, with what this order adds to it. */
+/** Sends the node's image request with additional fields, such as the job id of one variation. */
 export type Ask = (extra: Partial<ImageGenerationRequest>) => Promise<GenerationResult>;
 
-/** Makes each picture in a request of its own. */
+/** Generates each picture in a separate request. */
 export async function generateVariations(run: Run, count: number, ask: Ask): Promise<NodeUpdate> {
   const { runId, jobId, node } = run;
   const slots = createVariationSlots(run, count);
@@ -52,21 +52,21 @@ export async function generateVariations(run: Run, count: number, ask: Ask): Pro
   }
 
   slots.show();
-  await Promise.all(slots.now().map((_, index) => generateOne(index)));
+  await Promise.all(slots.current().map((_, index) => generateOne(index)));
   return settle(slots, pending, failures);
 }
 
-/** What the node says once all requests are answered. */
+/** The change to the node after all requests have been answered. */
 function settle(
   slots: ReturnType<typeof createVariationSlots>,
   pending: readonly GenerationResult[],
   failures: readonly NodePatch[],
 ): NodeUpdate {
-  const settled = slots.now();
+  const settled = slots.current();
   if (settled.some(({ status }) => status === 'generating')) {
     return (latest) => ({
       ...slots.addMade(latest),
-      ...waitFor(pending),
+      ...pendingPatch(pending),
       ...(slots.areShown(latest) && { imageVariations: settled }),
     });
   }
@@ -87,7 +87,7 @@ function settle(
       status: 'success',
       imageVariations: keepsSlots ? settled : undefined,
       ...(keepsSlots && { carouselIndex: clampIndex(latest.carouselIndex, settled.length) }),
-      ...(made < settled.length && describeLosses(failures[0])),
+      ...(made < settled.length && describeFailedVariations(failures[0])),
     };
   };
 }

@@ -9,17 +9,17 @@ import { slashRatio } from '../document/results/image-results.ts';
 import { freshMediaUrl } from '../document/results/media-key.ts';
 import { addGenerations } from '../document/results/result-generations.ts';
 import { addVideoResults, videoSettingsOf } from '../document/results/video-results.ts';
-import { waitFor } from './requests.ts';
+import { pendingPatch } from './requests.ts';
 import type { Maker, Run } from './run.ts';
 import { getVideoInputs, type VideoInputs } from './video-inputs.ts';
 
 type TakeLastFrame = (clip: WorkflowNode) => Promise<string>;
 
-/** Makes the clip of a video node, from its words and whatever is connected to it. */
+/** Generates the clip of a video node from its prompt and inputs. */
 export const generateVideo: Maker = async (run, workflowId, { generateVideo, takeLastFrame }) => {
   const { node, runId, jobId } = run;
   const inputs = await readInputs(run, takeLastFrame);
-  // Taking the frame may have lasted: nothing is paid for a run that was cancelled meanwhile.
+  // Extracting the frame can take long. If the run was cancelled meanwhile, nothing is ordered.
   if (!run.isCurrent()) return;
   const { generationInputs, sourceRatio, extendsNatively, ...media } = inputs;
   const aspectRatio = sourceRatio ?? node.aspectRatio;
@@ -47,7 +47,7 @@ export const generateVideo: Maker = async (run, workflowId, { generateVideo, tak
     }),
   );
   if (answer.status === 'pending') {
-    run.change({ ...waitFor([answer]), errorMessage: undefined });
+    run.change({ ...pendingPatch([answer]), errorMessage: undefined });
     return;
   }
   if (!answer.resultUrl) throw new Failure('No video data returned from server');
@@ -64,7 +64,7 @@ export const generateVideo: Maker = async (run, workflowId, { generateVideo, tak
   }));
 };
 
-/** A clip that its model can't extend goes on from the last frame. */
+/** Reads the inputs. If the model can't extend clips, the last frame becomes the start image. */
 async function readInputs(
   { node, nodes }: Run,
   takeLastFrame: TakeLastFrame,

@@ -5,7 +5,7 @@ import { getConnectedInputs } from '../document/inputs/connected-inputs.ts';
 import { getParentInputSource } from '../document/inputs/input-sources.ts';
 import type { NodeIndex } from '../document/node-index.ts';
 
-/** The pictures that an image is made from. */
+/** The connected pictures that go into an image request, as many as its model takes. */
 export const getImageInputs = (node: WorkflowNode, nodes: NodeIndex): GenerationInput[] =>
   getConnectedInputs(node, nodes)
     .slice(0, getImageInputLimit(getNodeModelId(node)))

@@ -4,7 +4,7 @@ import { addImageResults, imageSettingsOf } from '../document/results/image-resu
 import { addGenerations } from '../document/results/result-generations.ts';
 import type { Run } from './run.ts';
 
-/** The node with the pictures that its run has made. */
+/** Adds the new pictures of a run to the node. */
 export const addPictures = (
   run: Run,
   latest: WorkflowNode,
@@ -16,14 +16,17 @@ export const addPictures = (
   isUploadedAsset: false,
 });
 
-/** The other pictures are there; the reason is a whole sentence of the backend. */
-export const describeMissing = (reason: string): NodePatch => ({
+/**
+ * The error of a node when some of its pictures are missing. The backend gives the reason as a
+ * sentence.
+ */
+export const describeMissingPictures = (reason: string): NodePatch => ({
   errorMessage: 'Some pictures are missing',
   generationErrorDetails: { action: reason },
 });
 
-/** The pictures are there; why the others are not stands in the details. */
-export const describeLosses = ({
+/** The error of a node when some variations failed. The details contain the first failure. */
+export const describeFailedVariations = ({
   errorMessage,
   generationErrorDetails,
 }: NodePatch = {}): NodePatch => ({

@@ -12,21 +12,21 @@ import { shownGeneration } from '../document/results/result-generations.ts';
 
 const SIZED_IN_POINTS = ['gpt-image-2', 'gpt-image-1.5'];
 
-/** The shape as the model wants to be told: some know only a few sizes in points. */
+/** The aspect ratio in the form that the model takes. Some models take only certain sizes in pixels. */
 export function toImageSizeParameter(aspectRatio: string | undefined, modelId = '') {
   if (!aspectRatio || aspectRatio === 'Auto') return 'auto';
   if (!SIZED_IN_POINTS.includes(modelId)) return aspectRatio;
   return openAiSizeOf(modelId, aspectRatio) ?? 'auto';
 }
 
-/** How many pictures one press of Generate makes. */
+/** How many pictures one run of the node generates. */
 export function countVariations(node: WorkflowNode, inputCount: number): 1 | 2 | 4 {
   const editsOneAtATime = findImageModel(node.imageModel)?.id === 'grok-imagine-image-2.0';
   if (editsOneAtATime && inputCount > 0) return 1;
   return node.variationCount === 2 || node.variationCount === 4 ? node.variationCount : 1;
 }
 
-/** The part of the request that all variations share. */
+/** The fields of the image request that are the same for all variations. */
 export function buildImageRequest(
   node: WorkflowNode,
   nodes: NodeIndex,
@@ -55,7 +55,7 @@ export function buildImageRequest(
   };
 }
 
-/** A model that remembers what it made goes on from the parent's picture. */
+/** The interaction that made the connected picture. Some Google models can continue it. */
 function findPreviousInteraction(node: WorkflowNode, nodes: NodeIndex) {
   const modelId = normalize(getRequestedModelId(node));
   const goesOn = node.type === 'Image' && getModelExtraCapabilities(modelId).statefulInteraction;

@@ -1,7 +1,7 @@
 import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
 import { createAccountStore } from '../backend/kept-for-account.ts';
 
-/** What the backend last said about each generation that is under way. */
+/** The latest status from the backend for each running generation, by node id. */
 const useStatuses = createAccountStore<Record<string, GenerationStatusResponse | undefined>>(
   () => ({}),
 );
@@ -12,7 +12,7 @@ export function setLiveStatus(nodeId: string, status: GenerationStatusResponse |
   if (useStatuses.getState()[nodeId] !== status) useStatuses.setState({ [nodeId]: status });
 }
 
-/** Forgets the nodes that wait for nothing any more. */
+/** Removes the statuses of all other nodes. */
 export function keepLiveStatuses(nodeIds: ReadonlySet<string>) {
   const kept = Object.entries(useStatuses.getState()).filter(([id]) => nodeIds.has(id));
   useStatuses.setState(Object.fromEntries(kept), true);

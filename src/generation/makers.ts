@@ -6,7 +6,7 @@ import { generateVideo } from './generate-video.ts';
 import type { Maker } from './run.ts';
 import { trimMedia } from './trim-media.ts';
 
-/** How each type of node is generated. */
+/** The function that generates each type of node. */
 const makers: Partial<Record<NodeType, Maker>> = {
   Image: generateImages,
   Style: generateImages,

@@ -8,7 +8,7 @@ import { measureVideo } from './video-frames.ts';
 
 type Measure = (url: string) => Promise<string | undefined>;
 
-/** Replaces the shape that was asked for by the one that the pictures have. */
+/** Stores the actual aspect ratios of a node's pictures, which can differ from the requested one. */
 export const createResultMeasurement =
   (canvas: Canvas, measure: Measure = measurePicture) =>
   async (nodeId: string) => {
@@ -33,7 +33,7 @@ export const createResultMeasurement =
     });
   };
 
-/** A clip says what it is, whatever was asked for. */
+/** Stores the actual aspect ratio of a node's clip, which can differ from the requested one. */
 export const createVideoMeasurement =
   (canvas: Canvas, measure: Measure = measureVideo) =>
   async (nodeId: string) => {
@@ -44,7 +44,7 @@ export const createVideoMeasurement =
     canvas.amend({ kind: 'patch', id: nodeId, patch, where: { resultUrl: url } });
   };
 
-/** The picture's own ratio; nothing when it doesn't load. */
+/** The aspect ratio of a picture, such as "1920/1080". Undefined if it can't be loaded. */
 export const measurePicture: Measure = (url) =>
   new Promise((resolve) => {
     const picture = new Image();

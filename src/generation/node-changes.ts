@@ -3,17 +3,18 @@ import { type NodeUpdate, patchOf } from '../document/document.ts';
 import type { Canvas } from '../document/store.ts';
 
 /**
- * Changes a node in every state that undo remembers. What depends on the node, such as a result that
- * comes after those it has, has to be told for each: it may hold other pictures there.
+ * Changes a node on the canvas and in its undo history. A change that depends on the node, such as
+ * one that adds a result, must be a function, because the node can have other results in the
+ * history.
  */
-export type ChangeNode = (id: string, update: NodeUpdate) => void;
+export type UpdateNode = (id: string, update: NodeUpdate) => void;
 
-/** A success ends an earlier failure, unless it brings word of one itself. */
+/** A success clears the earlier error, unless the change contains an error itself. */
 const NO_FAILURE: NodePatch = { errorMessage: undefined, generationErrorDetails: undefined };
 
-/** The one way in which a generation changes its node. */
+/** Creates the function through which generations change their nodes. */
 export const createNodeChanges =
-  (canvas: Canvas): ChangeNode =>
+  (canvas: Canvas): UpdateNode =>
   (id, update) => {
     const settled = { generationSettledAt: Date.now(), generationJobId: undefined };
     canvas.amend({

@@ -17,14 +17,14 @@ interface FailedRun {
   workflowId?: string;
   runId?: string;
   jobId?: string;
-  /** As the backend names them, for a model that the catalog doesn't know. */
+  /** The names from the backend, for models that aren't in the catalog. */
   provider?: string;
   model?: string;
 }
 
 /**
- * How a node shows what went wrong here, before any service had a part in it. A stored project keeps
- * the details alone.
+ * Shows an error that happened before anything was sent to a provider. The message is in the
+ * details too, because a saved project contains only those.
  */
 export const explainFailure = (
   message: string,
@@ -39,7 +39,7 @@ export const explainFailure = (
   generationErrorDetails: { message, action, failedAt, ...(remedy && { remedy }) },
 });
 
-/** How a node shows that its generation failed. */
+/** Shows the error of a failed generation, with the details for reports. */
 export function describeFailure(
   node: WorkflowNode,
   thrown: unknown,
@@ -61,7 +61,7 @@ export function describeFailure(
         modelName: entry?.name,
         providerError: said ? { message: said } : providerError,
       })
-    : // No service had a part in it, as in a trim.
+    : // No provider was involved, for example in a trim.
       { message: sentenceOf(reason, 'Generation failed') };
   const { message, action, providerMessage } = presented;
   return {
@@ -81,7 +81,7 @@ export function describeFailure(
   };
 }
 
-/** Some services answer a JSON text within a JSON text. */
+/** The message within an error text. Some providers nest JSON texts in JSON texts. */
 function innermostMessage(text: string): string {
   if (!text.startsWith('{')) return text;
   try {

@@ -17,25 +17,25 @@ import { addGenerations } from '../document/results/result-generations.ts';
 import { withoutVariations } from '../document/results/shown-picture.ts';
 import { stateWithoutRun } from '../document/results/state-without-run.ts';
 import { addVideoResults, videoSettingsOf } from '../document/results/video-results.ts';
-import { describeMissing } from './image-outcome.ts';
+import { describeMissingPictures } from './image-outcome.ts';
 import { describeFailure } from './node-failure.ts';
 
-/** Each order is noted before it is sent. */
+/** The error of an order that the backend doesn't know. It records every order before sending it. */
 const NOT_ORDERED = new Failure(
   'Morlavex was interrupted before it sent this order, so nothing was charged. Generate it again.',
 );
 
-/** The order whose end the node has not seen, or has seen fail: its own result would still be news. */
+/** The id of the order whose result the node still lacks, because it is running or has failed. */
 export function awaitedJobOf({ status, generationJobId, generationErrorDetails }: WorkflowNode) {
   const failedJobId = status === 'error' ? generationErrorDetails?.jobId : undefined;
   return generationJobId ?? (typeof failedJobId === 'string' ? failedJobId : undefined);
 }
 
 /**
- * What the backend's word on a node's generation changes in a node that no run of this window looks
- * after. Asked for the node's own order, the backend speaks of nothing else. Without one it tells of
- * the latest, and word of a run that had ended before is no news: a node that was edited, cancelled or
- * made anew since keeps what it shows.
+ * The change to a node after the backend has answered how its generation stands, for nodes that no
+ * run of this window updates. With a job id, the answer is about that order. Without one, it is
+ * about the node's latest generation, and is ignored if the node was edited, cancelled or generated
+ * again since.
  */
 export function recoverGeneration(
   node: WorkflowNode,
@@ -69,7 +69,7 @@ export function recoverGeneration(
             generationStartTime: generationStartMs(answer) || node.generationStartTime,
           };
     case 'error':
-      // It says so already.
+      // The node already shows this error.
       if (node.status === 'error' && awaitedJobId !== undefined) return undefined;
       if (answer.errorMessage === GENERATION_CANCELLED) return stateWithoutRun(node);
       return {
@@ -85,14 +85,14 @@ export function recoverGeneration(
         }),
       };
     case 'success':
-      return addRecovered(node, answer, awaitedJobId === undefined ? since : 0);
+      return mergeRecoveredResult(node, answer, awaitedJobId === undefined ? since : 0);
   }
 }
 
 const settledAt = ({ generationSettledAt, providerGeneration }: WorkflowNode) =>
   generationSettledAt ?? (Date.parse(providerGeneration?.generatedAt ?? '') || 0);
 
-function addRecovered(
+function mergeRecoveredResult(
   node: WorkflowNode,
   answer: GenerationStatusResponse,
   since: number,
@@ -110,7 +110,7 @@ function addRecovered(
     ...stateWithoutRun(node),
     status: 'success',
     generationErrorDetails: undefined,
-    ...(answer.missingResults && describeMissing(answer.missingResults)),
+    ...(answer.missingResults && describeMissingPictures(answer.missingResults)),
     ...(found.length > 0 && {
       ...addResults(node, found.map(freshMediaUrl)),
       ...addGenerations(node, [answer]),
@@ -119,17 +119,17 @@ function addRecovered(
   };
 }
 
-/** The results that an order already had when it was given up, and what is missing. */
+/** Adds the results that had arrived before the order was cancelled. */
 export const addKeptResults = (node: WorkflowNode, answer: GenerationStatusResponse): NodePatch =>
-  addRecovered(node, answer, 0);
+  mergeRecoveredResult(node, answer, 0);
 
-/** What came of an order after it was given up, beside what the node has; made from its own words. */
+/** Adds the results of a cancelled order that arrived after all, with the prompt of that order. */
 export const addLateResult = (
   node: WorkflowNode,
   answer: GenerationStatusResponse,
   prompt: string,
 ): NodePatch => ({
-  ...addRecovered({ ...node, prompt }, { ...answer, missingResults: undefined }, 0),
+  ...mergeRecoveredResult({ ...node, prompt }, { ...answer, missingResults: undefined }, 0),
   isUploadedAsset: false,
 });
 
@@ -138,7 +138,7 @@ const addResults = (node: WorkflowNode, urls: readonly string[]): NodePatch =>
     ? addVideoResults(node, urls, videoSettingsOf(node))
     : addImageResults(node, urls, imageSettingsOf(node));
 
-/** A stored project holds no failure, only its details: the card says again why there is no result. */
+/** Restores the error of a node from its details. A saved project doesn't contain the error itself. */
 export const restoreFailure = ({
   status,
   errorMessage,

@@ -49,7 +49,7 @@ test('a pending answer is followed until the picture is there', async () => {
   await press();
   backendSays({ status: 'pending', generationStartedAt: after(1) });
   await answer(0, { status: 'pending' });
-  expect(runner.isActive('a')).toBe(false);
+  expect(runner.isGenerationActive('a')).toBe(false);
   await vi.advanceTimersByTimeAsync(15_000);
   expect(node()?.status).toBe('loading');
   backendSays({ status: 'success', resultUrl: '/new.png', generationStartedAt: after(1) });
@@ -86,7 +86,7 @@ test('a node whose answer was lost goes on asking for its own order, and shows i
   await press();
   await answer(0, new Failure('Stopped waiting', { code: 'DESKTOP_GENERATION_WAIT_TIMEOUT' }));
   expect(node()?.status).toBe('loading');
-  // Saved as a copy, the canvas belongs to another project than the order.
+  // After "Save as", the canvas belongs to another project than the order.
   canvas.saved({ workflowId: 'copy', revision: 1, version: canvas.getState().version });
   backendSays({ status: 'success', resultUrl: '/new.png', generationStartedAt: after(-600) });
   await vi.advanceTimersByTimeAsync(10_000);
@@ -206,7 +206,9 @@ test.each<{
   async ({ status, isWanted = true, isTakenUp, now }) => {
     const { recovery, node, backendSays } = openWindow({ status: 'queued' });
     backendSays(status);
-    expect(await recovery.takeUp('a', { jobId: 'job', isWanted: () => isWanted })).toBe(isTakenUp);
+    expect(await recovery.resumeJob('a', { jobId: 'job', isWanted: () => isWanted })).toBe(
+      isTakenUp,
+    );
     expect(node()?.status).toBe(now);
     await vi.advanceTimersByTimeAsync(10_000);
     expect(node()?.status).toBe(now);
@@ -218,13 +220,13 @@ test('what was sent is not sent again when the records are lost, and may have be
   sent.add('job');
   const job = { jobId: 'job', isWanted: () => true };
   backendSays(new Error('It is still starting'));
-  expect(await recovery.takeUp('a', job)).toBe(true);
+  expect(await recovery.resumeJob('a', job)).toBe(true);
   await vi.advanceTimersByTimeAsync(0);
   expect(node()?.status).toBe('loading');
   backendSays({ status: 'none' });
   await vi.advanceTimersByTimeAsync(10_000);
   const errorMessage = expect.stringContaining('may have been charged');
-  // Its result is still welcome if the records come back.
+  // If the backend finds its records again, the node still takes the result.
   expect(node()).toMatchObject({
     status: 'error',
     errorMessage,

@@ -9,9 +9,9 @@ interface RecoveryDependencies extends StatusCheckDependencies {
   keepLiveStatuses(nodeIds: ReadonlySet<string>): void;
 }
 
-/** Finishes the generations that no run of this window finishes: after a restart, or a long wait. */
+/** Fetches the results of generations that this window isn't running, for example after a restart. */
 export function createGenerationRecovery(dependencies: RecoveryDependencies) {
-  const { canvas, changeNode, getStatus } = dependencies;
+  const { canvas, updateNode, getStatus } = dependencies;
   const { checkAll } = createStatusChecks(dependencies);
   const askedAtOpening = new Set<string>();
   let isWatching = false;
@@ -29,7 +29,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     if (ids.join() === followed) return;
     followed = ids.join();
     clearInterval(timer);
-    // Others look after nodes of their own.
+    // Queued nodes keep their status too, although they aren't checked here.
     const working = canvas.getState().nodes.filter(isNodeAtWork);
     dependencies.keepLiveStatuses(new Set(working.map(({ id }) => id)));
     if (ids.length === 0) return;
@@ -49,18 +49,18 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     watch,
 
     /**
-     * Leaves a queued node to the request that an earlier session may have sent for it. False when
-     * it was never sent, so that it still has to be. What was sent is never sent again: if no record
-     * knows it any more, the node says so.
+     * Lets a queued node wait for the order that an earlier session has sent for it. Returns false
+     * if that order was never sent, so that the caller has to send it. An order is never sent
+     * twice: if the backend has lost it, the node shows an error.
      */
-    async takeUp(nodeId: string, { jobId, isWanted }: { jobId: string; isWanted(): boolean }) {
+    async resumeJob(nodeId: string, { jobId, isWanted }: { jobId: string; isWanted(): boolean }) {
       const { workflowId } = canvas.getState();
       const answer =
         workflowId && (await getStatus(nodeId, workflowId, jobId).catch(() => undefined));
       if (!isWanted() || canvas.getNode(nodeId)?.status !== 'queued') return true;
       const isKnown = answer && answer.status !== 'none';
       if (!isKnown && !dependencies.wasSent(jobId)) return false;
-      changeNode(nodeId, {
+      updateNode(nodeId, {
         status: 'loading',
         generationJobId: jobId,
         generationStartTime: (isKnown && generationStartMs(answer)) || Date.now(),
@@ -68,7 +68,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
       return true;
     },
 
-    /** Finds what finished, failed or still goes on since the project was open the last time. */
+    /** Updates the nodes of a project that has just been opened from the backend's records. */
     async resume() {
       watch();
       follow();
@@ -87,7 +87,8 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
       let left = unknown.filter(({ status }) => status !== 'loading').map(({ id }) => id);
       for (;;) {
         left = await checkAll(left);
-        // What was answered meanwhile has changed nothing: it has to be asked for again.
+        // Answers for a project that is no longer open were ignored, so its nodes must be checked
+        // again.
         if (canvas.getState().openings !== openings) return;
         if (left.length === 0) break;
         await new Promise((done) => setTimeout(done, ASK_EVERY));

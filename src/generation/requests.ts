@@ -2,20 +2,20 @@ import { type Failure, messageOf } from '../../shared/failure.ts';
 import { GENERATION_CANCELLED, type GenerationResult } from '../../shared/generation-answers.ts';
 import type { NodePatch } from '../../shared/workflow-node.ts';
 
-/** Whether the order may well go on, so that only its status tells what becomes of it. */
+/** Whether the answer was lost while the order may still be running. Its status tells the outcome. */
 export const isAnswerLost = (error: unknown) =>
   ['DESKTOP_GENERATION_WAIT_TIMEOUT', 'INTERRUPTED'].includes(
     (error as Failure | undefined)?.code ?? '',
   );
 
-/** Whether the order was stopped before it cost anything, and nobody waits for it. */
+/** Whether the order was cancelled before it cost anything. */
 export const isCancelled = (error: unknown) => messageOf(error) === GENERATION_CANCELLED;
 
 /**
- * How a node waits for answers that come with its status. A job that was taken up again started
- * before this run; its result counts all the same.
+ * The change to a node whose results come later. A continued job started before this run, so the
+ * node takes over its start time. Otherwise its result would look outdated.
  */
-export function waitFor(pending: readonly GenerationResult[]): NodePatch {
+export function pendingPatch(pending: readonly GenerationResult[]): NodePatch {
   const starts = pending.flatMap(({ generationStartedAt }) =>
     generationStartedAt ? Date.parse(generationStartedAt) : [],
   );

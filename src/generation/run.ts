@@ -8,35 +8,35 @@ import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { NodeUpdate } from '../document/document.ts';
 import type { NodeIndex } from '../document/node-index.ts';
 
-/** Who asked for the run, when it was not the node itself. */
+/** The queue job for which the run was started, if there is one. */
 export interface RunContext {
   runId?: string;
   jobId?: string;
-  /** Since when an answer for the node may be meant for this run. */
+  /** The time of the request. Answers from before belong to earlier runs. */
   askedAt?: number;
 }
 
-/** One run of one node, as the maker for its type sees it. */
+/** One generation of a node. */
 export interface Run extends Omit<RunContext, 'jobId'> {
-  /** Names this order for good, here and at the backend. */
+  /** The permanent id of this order, here and at the backend. */
   readonly jobId: string;
   /** The node as it was when the run started. */
   readonly node: WorkflowNode;
   readonly nodes: NodeIndex;
   readonly prompt: string;
   readonly stoppedVariations: ReadonlySet<number>;
-  /** False once it was cancelled or another canvas was opened: nothing it brings is written. */
+  /** False once the run was cancelled or another canvas was opened. Its results are then ignored. */
   isCurrent(): boolean;
-  /** The node now, also while it is deleted and only undo could bring it back. */
+  /** The current node. If it was deleted, its last state, because undo can bring it back. */
   latest(): WorkflowNode;
   change(update: NodeUpdate): void;
 }
 
-/** Where pictures, clips and sounds are made, kept and cut. */
+/** The requests that generate, trim and save media. */
 export interface MediaServices {
   generateImage(request: ImageGenerationRequest): Promise<GenerationResult>;
   generateVideo(request: VideoGenerationRequest): Promise<GenerationResult>;
-  /** Where the last frame of a clip is kept, taken now if it wasn't before. */
+  /** Returns the address of a clip's last frame, and extracts it first if necessary. */
   takeLastFrame(clip: WorkflowNode): Promise<string>;
   freezeFrame(request: {
     videoUrl: string;

@@ -51,9 +51,9 @@ test('a stopped variation stays stopped, and the other one is kept', async () =>
     variationCount: 2,
   });
   await press();
-  runner.cancel('a', 0);
+  runner.handleCancelGeneration('a', 0);
   expect(node()?.status).toBe('loading');
-  // The other one's order goes on.
+  // The order of the other variation goes on.
   expect(cancelGeneration.mock.calls).toMatchObject([[{ jobId: requests[0]?.jobId }]]);
   await answer(0, { resultUrl: '/1.png' });
   await answer(1, { resultUrl: '/2.png' });
@@ -68,7 +68,7 @@ test('cancelling brings the earlier state back, and a late picture changes nothi
   const earlier = { status: 'queued', resultUrl: '/old.png', carouselIndex: 0 } as const;
   const { press, answer, runner, node, onResults } = openWindow(earlier);
   await press();
-  runner.cancel('a');
+  runner.handleCancelGeneration('a');
   expect(node()).toMatchObject({ ...earlier, status: 'success' });
   const cancelled = node();
   await answer(0, { resultUrl: '/late.png' });
@@ -88,10 +88,10 @@ test.each([[], ['/old.png']])(
     await press();
     await answer(2, { resultUrl: '/3.png' });
     await answer(0, { resultUrl: '/1.png' });
-    runner.cancel('a');
+    runner.handleCancelGeneration('a');
     expect([node()?.status, node()?.imageVariations]).toEqual(['success', undefined]);
     expect(keys(node()?.resultUrls)).toEqual([...old, '/1.png', '/3.png']);
-    // Their shapes are measured.
+    // This callback measures the aspect ratios of the new pictures.
     expect(onResults).toHaveBeenCalledOnce();
   },
 );
@@ -103,7 +103,7 @@ test('once the last variation is stopped, the node can be made again', async () 
   });
   await press();
   await answer(0, { resultUrl: '/1.png' });
-  runner.cancel('a', 1);
+  runner.handleCancelGeneration('a', 1);
   expect(node()).toMatchObject({ status: 'success', carouselSettings: [{ prompt: 'a fox' }] });
   await press();
   expect(requests).toHaveLength(4);
@@ -179,7 +179,7 @@ test('cancelling after a split leaves the pictures that undo brings back', async
   const { press, canvas, runner, node } = openWindow(FOUR);
   canvas.edit(splitNode('a', canvas.getDocument())?.changes ?? []);
   await press();
-  runner.cancel('a');
+  runner.handleCancelGeneration('a');
   expect(node()).toMatchObject({ status: 'success', resultUrl: '/1.png', resultUrls: undefined });
   canvas.undo();
   expect(node()).toMatchObject(FOUR);
@@ -207,7 +207,7 @@ test('a failure says what happened and which run it was', async () => {
 test('a run that is given up is cancelled at the backend, and what still comes changes nothing', async () => {
   const { press, answer, node, runner, requests, cancelGeneration } = openWindow();
   await press();
-  runner.cancel('a');
+  runner.handleCancelGeneration('a');
   const [{ jobId } = {}] = requests;
   expect(cancelGeneration).toHaveBeenCalledWith({ nodeId: 'a', workflowId: 'project', jobId });
   await answer(0, { resultUrl: '/late.png' });
@@ -216,7 +216,7 @@ test('a run that is given up is cancelled at the backend, and what still comes c
 
 test('an order of an earlier session is cancelled before the node knows of it', () => {
   const { node, runner, cancelGeneration } = openWindow({ status: 'queued' });
-  runner.cancel('a', undefined, 'job');
+  runner.handleCancelGeneration('a', undefined, 'job');
   expect(cancelGeneration.mock.calls).toMatchObject([[{ nodeId: 'a', jobId: 'job' }]]);
   expect(node()?.status).toBe('idle');
 });
@@ -229,7 +229,7 @@ test('whoever stops waiting for one of several pictures keeps those that are the
   });
   await press();
   await answer(0, { status: 'pending' });
-  runner.cancel('a');
+  runner.handleCancelGeneration('a');
   await vi.advanceTimersByTimeAsync(0);
   expect(keys(node()?.resultUrls)).toEqual(resultUrls);
   expect(node()).toMatchObject({

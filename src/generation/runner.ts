@@ -5,41 +5,42 @@ import { indexNodes } from '../document/node-index.ts';
 import { rememberNodeModelSettings } from '../models/model-settings.ts';
 import { createActiveRuns } from './active-runs.ts';
 import { createRunCancelling, type RunCancellingDependencies } from './cancel-runs.ts';
-import { NO_WORDS, saysEnough } from './enough-words.ts';
 import { findMaker } from './makers.ts';
 import { describeFailure, explainFailure } from './node-failure.ts';
 import { isAnswerLost, isCancelled } from './requests.ts';
+import { hasRequiredPrompt, MISSING_PROMPT } from './required-prompt.ts';
 import type { MediaServices, Run, RunContext } from './run.ts';
 import { stateAfterCancel } from './state-after-cancel.ts';
 
 export interface RunnerDependencies extends MediaServices, RunCancellingDependencies {
-  /** The models that may be used now. */
+  /** The ids of the models that are enabled and whose provider is connected. */
   activeModelIds(): ReadonlySet<string>;
   ensureWorkflowSaved(): Promise<string | undefined>;
 }
 
 export type GenerationRunner = ReturnType<typeof createGenerationRunner>;
 
-/** Runs the generations of this window, one at a time for each node. */
+/** Creates the functions that run and cancel the generations of this window. */
 export function createGenerationRunner(dependencies: RunnerDependencies) {
-  const { canvas, changeNode, ensureWorkflowSaved, onResults } = dependencies;
-  const runs = createActiveRuns(canvas, changeNode);
+  const { canvas, updateNode, ensureWorkflowSaved, onResults } = dependencies;
+  const runs = createActiveRuns(canvas, updateNode);
 
-  async function start(nodeId: string, context: RunContext = {}) {
+  async function handleGenerate(nodeId: string, context: RunContext = {}) {
     const nodes = indexNodes(canvas.getState().nodes);
     const planned = nodes.get(nodeId);
     const make = planned && findMaker(planned);
     if (!planned || !make) return logStep('node-missing', nodeId);
-    // One that is loading without a run of this window is still being made for an earlier one.
+    // A node that is loading without a run in this window waits for the result of an earlier
+    // session.
     if (runs.isActive(nodeId) || planned.status === 'loading') {
       return logStep('duplicate-start-blocked', nodeId);
     }
-    const refusal = saysEnough(planned, nodes)
+    const refusal = hasRequiredPrompt(planned, nodes)
       ? refuseOrder(planned, nodes, dependencies.activeModelIds())
-      : { message: NO_WORDS, remedy: undefined };
+      : { message: MISSING_PROMPT, remedy: undefined };
     if (refusal) {
       logStep('order-refused', nodeId);
-      changeNode(nodeId, explainFailure(refusal.message, refusal));
+      updateNode(nodeId, explainFailure(refusal.message, refusal));
       return;
     }
     canvas.mend({ kind: 'patch', id: nodeId, patch: settleNode(planned, nodes) });
@@ -61,7 +62,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
     });
     try {
       workflowId = await ensureWorkflowSaved();
-      // Nothing is paid for a canvas that is no longer open.
+      // If another canvas was opened meanwhile, nothing is ordered.
       if (!run.isCurrent()) return;
       if (!workflowId) throw new Failure('Save the workflow before starting generation.');
       await make(run, workflowId, dependencies);
@@ -74,10 +75,10 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
   }
 
   return {
-    start,
+    handleGenerate,
     ...createRunCancelling(runs, dependencies),
-    /** Whether a run of this window will tell how the node's generation ends. */
-    isActive: runs.isActive,
+    /** Whether this window is generating the node. */
+    isGenerationActive: runs.isActive,
   };
 }
 
@@ -85,10 +86,10 @@ function fail(run: Run, error: unknown, workflowId?: string) {
   if (!run.isCurrent()) return logStep('stale-failure-ignored', run.node.id);
   if (isCancelled(error)) return run.change(stateAfterCancel(run.node));
   console.error('[Generation] Failed:', messageOf(error));
-  // The node goes on asking for it by its id.
+  // The node stays "loading", and recovery fetches the result by the job's id.
   if (isAnswerLost(error)) return;
   if (/already running for this node/i.test(messageOf(error))) {
-    // The one that is waited for started before this one, under an id of its own.
+    // The running generation has another id and an earlier start, so both are cleared.
     run.change({
       status: 'loading',
       generationJobId: undefined,

@@ -19,7 +19,7 @@ const BEFORE_RUN = [
 export const hasSameResults = (a: WorkflowNode, b: WorkflowNode) =>
   resultUrlsOf(a).join() === resultUrlsOf(b).join();
 
-/** Pictures that came during the run are paid for, and stay. */
+/** Restores the state before the run, unless results have arrived. Those are paid for and stay. */
 export const stateAfterCancel =
   (before?: WorkflowNode) =>
   (node: WorkflowNode): NodePatch =>

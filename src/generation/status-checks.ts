@@ -2,40 +2,43 @@ import { messageOf } from '../../shared/failure.ts';
 import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { Canvas } from '../document/store.ts';
-import type { ChangeNode } from './node-changes.ts';
+import type { UpdateNode } from './node-changes.ts';
 import { awaitedJobOf, recoverGeneration } from './recovered-result.ts';
 
-/** What keeps an order from going out is told, and gone, within moments. */
+/**
+ * The pause in ms before an order is checked again that hasn't been sent yet. That usually takes
+ * only moments.
+ */
 const ASK_SOON = 1000;
-/** A large project asks for all of its nodes when it opens. These go out as one request. */
+/** How many nodes are checked at the same time. They share one request. */
 const ASK_AT_ONCE = 100;
 
 export interface StatusCheckDependencies {
   canvas: Canvas;
-  changeNode: ChangeNode;
-  /** Whether a run of this window looks after the node. */
-  isActive(nodeId: string): boolean;
+  updateNode: UpdateNode;
+  /** Whether this window is generating the node. */
+  isGenerationActive(nodeId: string): boolean;
   getStatus(nodeId: string, workflowId: string, jobId?: string): Promise<GenerationStatusResponse>;
-  setLiveStatus(nodeId: string, status: GenerationStatusResponse | undefined): void;
+  onStatusChange(nodeId: string, status: GenerationStatusResponse | undefined): void;
   onResults(nodeId: string): void;
-  /** Remembers that an order was sent, for the day when the backend's own records are lost. */
+  /** Remembers that an order was sent, in case the backend loses its records. */
   noteSent(jobId: string): void;
   wasSent(jobId: string): boolean;
 }
 
-/** Asks the backend how generations stand, and gives their nodes what has come of them. */
+/** Asks the backend for the status of generations, and updates their nodes. */
 export function createStatusChecks(dependencies: StatusCheckDependencies) {
-  const { canvas, isActive, getStatus, setLiveStatus } = dependencies;
+  const { canvas, isGenerationActive, getStatus, onStatusChange } = dependencies;
   const askedSoon = new Set<string>();
 
-  /** False when nobody could say how the node's generation stands. */
+  /** Checks one node. Returns false if the backend couldn't be reached. */
   async function check(nodeId: string) {
     const { workflowId, openings } = canvas.getState();
     const asked = canvas.getNode(nodeId);
     const wasLoading = asked?.status === 'loading';
     const jobId = asked && awaitedJobOf(asked);
-    // What was asked during a run may be answered after it, and not know of it yet.
-    const wasActive = isActive(nodeId);
+    // An answer to a question from during the run can arrive after the run, and be outdated.
+    const wasActive = isGenerationActive(nodeId);
     if (!workflowId) return true;
     let answer: GenerationStatusResponse;
     try {
@@ -50,9 +53,9 @@ export function createStatusChecks(dependencies: StatusCheckDependencies) {
     if ((wasLoading && !isLoading) || awaitedJobOf(node) !== jobId) return true;
     const isOut = answer.status !== 'none' && answer.phase !== 'preparing';
     if (isOut && jobId) dependencies.noteSent(jobId);
-    if (!wasActive && !isActive(nodeId)) takeResult(node, answer, jobId);
+    if (!wasActive && !isGenerationActive(nodeId)) takeResult(node, answer, jobId);
     const isWaiting = canvas.getNode(nodeId)?.status === 'loading';
-    setLiveStatus(nodeId, isWaiting && answer.status === 'pending' ? answer : undefined);
+    onStatusChange(nodeId, isWaiting && answer.status === 'pending' ? answer : undefined);
     if (isWaiting && !isOut) checkSoon(nodeId);
     return true;
   }
@@ -64,10 +67,10 @@ export function createStatusChecks(dependencies: StatusCheckDependencies) {
   ) {
     const wasSent = jobId !== undefined && dependencies.wasSent(jobId);
     const patch = recoverGeneration(node, answer, jobId, wasSent);
-    // One that is asked for anew takes what came of the last time, and goes on waiting.
+    // A node that was queued again takes the result of its last run, and stays in the queue.
     const isQueued = node.status === 'queued';
     if (patch && (!isQueued || patch.resultUrl)) {
-      dependencies.changeNode(node.id, (state) => ({
+      dependencies.updateNode(node.id, (state) => ({
         ...recoverGeneration(state, answer, jobId, wasSent),
         ...(isQueued && { status: state.status }),
       }));
@@ -85,7 +88,7 @@ export function createStatusChecks(dependencies: StatusCheckDependencies) {
   }
 
   return {
-    /** Answers with the nodes that have to be asked for again. */
+    /** Checks the nodes, and returns the ids of those that have to be checked again. */
     async checkAll(nodeIds: string[]) {
       const unanswered: string[] = [];
       const next = async () => {

@@ -12,12 +12,12 @@ import { createNodeChanges } from './node-changes.ts';
 import { createGenerationRecovery } from './recovery.ts';
 import { createGenerationRunner } from './runner.ts';
 
-/** A model that makes all pictures in one request, and one that makes each in its own. */
+/** A model that generates all pictures in one request, and one that takes a request for each. */
 export const TOGETHER = 'gpt-image-2';
 export const APART = 'morlavex-nano-banana-2-lite';
 export const START = new Date('2030-01-01T12:00:00Z');
 
-/** Time stands still until the test moves it. */
+/** Stops the clock for each test, which then moves it. */
 export function stopTime() {
   beforeEach(() => {
     vi.useFakeTimers({ now: START });
@@ -31,7 +31,7 @@ export function stopTime() {
   });
 }
 
-/** A window on a saved project, with a backend that answers when the test says so. */
+/** Opens a saved project with a backend that answers when the test tells it to. */
 export function openWindow(
   fields: Partial<WorkflowNode> = {},
   others: readonly WorkflowNode[] = [],
@@ -61,10 +61,10 @@ export function openWindow(
   const cancelGeneration = vi.fn(
     async (_order: object): Promise<{ kept?: GenerationStatusResponse }> => ({}),
   );
-  const changeNode = createNodeChanges(canvas);
+  const updateNode = createNodeChanges(canvas);
   const runner = createGenerationRunner({
     canvas,
-    changeNode,
+    updateNode,
     onResults,
     freezeFrame: async ({ videoUrl, timeSeconds }) => ({
       resultUrl: `${videoUrl}-${timeSeconds}.png`,
@@ -85,14 +85,14 @@ export function openWindow(
   });
   const recovery = createGenerationRecovery({
     canvas,
-    changeNode,
-    isActive: runner.isActive,
+    updateNode,
+    isGenerationActive: runner.isGenerationActive,
     getStatus: async (_nodeId, _workflowId, jobId) => {
       asked.push(jobId);
       if (status instanceof Error) throw status;
       return status;
     },
-    setLiveStatus() {},
+    onStatusChange() {},
     keepLiveStatuses() {},
     onResults,
     noteSent: (jobId) => sent.add(jobId),
@@ -112,7 +112,7 @@ export function openWindow(
     onResults,
     node: () => canvas.getNode('a'),
     async press() {
-      void runner.start('a');
+      void runner.handleGenerate('a');
       await settle();
     },
     async answer(index: number, outcome: GenerationResult | Error) {
@@ -122,7 +122,7 @@ export function openWindow(
     backendSays(next: GenerationStatusResponse | Error) {
       status = next;
     },
-    /** As the queue does it. */
+    /** Deletes the node, and cancels its generation as the queue does. */
     remove() {
       const jobId = canvas.getNode('a')?.generationJobId ?? '';
       canvas.edit({ kind: 'remove', ids: ['a'] });
@@ -131,14 +131,14 @@ export function openWindow(
   };
 }
 
-/** Addresses without the time that makes them fresh. */
+/** The addresses without the time that is added against caching. */
 export const keys = (urls: readonly (string | undefined)[] = []) =>
   urls.map((url) => url?.replace(/\?t=\d+$/, ''));
 
 /** The time this long after the test began. */
 export const after = (seconds: number) => new Date(START.getTime() + seconds * 1000).toISOString();
 
-/** What a clip can be asked for. */
+/** Valid settings for a video node. */
 export const VIDEO = {
   videoModel: 'morlavex-gemini-omni-1.1',
   resolution: '720p',

@@ -5,7 +5,7 @@ import { freshMediaUrl } from '../document/results/media-key.ts';
 import { stateWithoutRun } from '../document/results/state-without-run.ts';
 import type { Maker } from './run.ts';
 
-/** Cuts the range that the node names out of the clip or the sound that feeds it. */
+/** Cuts the node's range out of the connected clip or sound. */
 export const trimMedia: Maker = async (run, _workflowId, { trimVideo, trimAudio }) => {
   const { id: nodeId, trimStart, trimEnd } = run.node;
   const kind = trimKindOf(run.node);
@@ -23,7 +23,7 @@ export const trimMedia: Maker = async (run, _workflowId, { trimVideo, trimAudio 
     : trimAudio({ audioUrl: address, ...range, nodeId }));
   if (!url) throw new Failure(`No trimmed ${kind} returned from server`);
   const resultUrl = freshMediaUrl(url);
-  // Undo remembers other ranges, with what was cut by them.
+  // In the undo history the node can have other ranges, which this result doesn't match.
   run.change((latest) =>
     latest.trimStart === trimStart && latest.trimEnd === trimEnd
       ? {

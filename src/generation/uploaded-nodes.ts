@@ -1,7 +1,7 @@
 import type { MediaKind } from '../../shared/media-types.ts';
 import { nearestAspectLabel } from '../../shared/models/aspect-ratio.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { blobOf } from '../backend/data-url.ts';
+import { dataUrlToBlob } from '../backend/data-url.ts';
 import { uploadMedia } from '../backend/media.ts';
 import { createNodeId } from '../document/node-id.ts';
 import type { CanvasPoint } from '../document/places/points.ts';
@@ -9,7 +9,7 @@ import { measurePicture } from './measure-results.ts';
 import { measureVideo } from './video-frames.ts';
 
 interface UploadedMedia extends CanvasPoint {
-  /** Where it lies in the library. */
+  /** The address of the media in the library. */
   resultUrl: string;
   name: string;
   mimeType?: string;
@@ -53,7 +53,7 @@ const makers: Record<MediaKind, (media: UploadedMedia) => Promise<WorkflowNode>>
   }),
 };
 
-/** A finished node for media of the library that nobody generated. */
+/** Creates a finished node for uploaded media. */
 export const createUploadedNode = (kind: MediaKind, media: UploadedMedia) => makers[kind](media);
 
 export async function createUploadedImageNode({
@@ -80,7 +80,7 @@ export async function saveImageDataUrlAsNode({
   dataUrl,
   ...place
 }: CanvasPoint & { dataUrl: string; prompt: string }) {
-  const picture = await blobOf(dataUrl);
+  const picture = await dataUrlToBlob(dataUrl);
   const { url } = await uploadMedia(picture, { type: 'images', prompt: place.prompt });
   return createUploadedImageNode({ ...place, resultUrl: url });
 }

@@ -9,27 +9,27 @@ const CANCELLED: ImageVariation = { status: 'failed', cancelled: true };
 
 export const urlsOf = (slots: readonly ImageVariation[]) => slots.flatMap(({ url }) => url ?? []);
 
-/** A place on the card for each picture that is made in a request of its own. */
+/** Tracks the pictures that are generated in separate requests, each in its place on the card. */
 export function createVariationSlots(run: Run, count: number) {
   const slots: ImageVariation[] = Array.from({ length: count }, () => ({ status: 'generating' }));
   const answers: GenerationResult[] = [];
   const isStopped = (index: number) => run.stoppedVariations.has(index);
-  const now = () => slots.map((slot, index) => (isStopped(index) ? CANCELLED : slot));
+  const current = () => slots.map((slot, index) => (isStopped(index) ? CANCELLED : slot));
 
-  /** Earlier pictures stay in sight until the new ones are there. */
+  /** Whether the card shows these slots. If the node has earlier pictures, it goes on showing those. */
   const areShown = (latest: WorkflowNode) => {
     const urls = urlsOf(slots);
     return resultUrlsOf(latest).every((url) => urls.includes(url));
   };
 
   const addMade = (latest: WorkflowNode): NodePatch => {
-    const urls = urlsOf(now());
+    const urls = urlsOf(current());
     return urls.length > 0 ? addPictures(run, latest, urls, Object.values(answers)) : {};
   };
 
   return {
-    /** What has become of each by now. */
-    now,
+    /** The current state of each variation. */
+    current,
     isStopped,
     areShown,
     addMade,
@@ -50,7 +50,7 @@ export function createVariationSlots(run: Run, count: number) {
     show() {
       run.change((latest) => ({
         ...addMade(latest),
-        ...(areShown(latest) && { imageVariations: now() }),
+        ...(areShown(latest) && { imageVariations: current() }),
         carouselIndex: latest.carouselIndex ?? 0,
       }));
     },

@@ -4,31 +4,34 @@ import { resolveMediaUrl } from '../backend/media-url.ts';
 
 const FRAME_PATIENCE = 30_000;
 const SIZE_PATIENCE = 15_000;
-/** A busy machine draws nothing for a while after it has said that a moment is there. */
+/**
+ * How long to wait for pixels in ms: on a busy computer, they can come a while after the "seeked"
+ * event.
+ */
 const PICTURE_PATIENCE = 2000;
 const LOOK_AGAIN_MS = 20;
-/** At the very end some clips have no picture any more. */
+/** The distance from the end in seconds, because some clips have no picture at the very end. */
 const BEFORE_END = 0.05;
-/** As many pixels a side tell whether there is anything in a picture. */
+/** The width and height in pixels to which a frame is reduced to check whether it is empty. */
 const SAMPLE = 8;
-/** Twice as high as a time line shows them, for sharp screens. */
+/** The height of film strip pictures: twice that of the time line, for high-resolution screens. */
 const STRIP_HEIGHT = 128;
 
 export interface VideoFrame {
   /** A PNG data URL. */
   picture: string;
-  /** When the clip shows it. */
+  /** The time of the frame in the clip. */
   seconds: number;
 }
 
-/** What a clip shows at a time, or at its end when that comes before. */
+/** Extracts the frame of a clip at a time, or its last frame if the clip is shorter. */
 export const extractVideoFrameAt = (videoUrl: string, seconds: number) =>
   lookAt(videoUrl, FRAME_PATIENCE, async (video): Promise<VideoFrame> => {
     const isShown = next(video, 'loadeddata');
     await next(video, 'loadedmetadata');
     await findLength(video);
     if (hasLength(video)) return findFrameIn(video, seconds);
-    // A recording without a length at all shows its beginning.
+    // Without a known length, only the first frame can be extracted.
     await isShown;
     return findFrame(0, async () => drawFrame(video));
   });
@@ -44,7 +47,7 @@ const findFrameIn = (video: HTMLVideoElement, seconds: number, height?: number) 
 export const frameTime = (seconds: number, duration: number) =>
   Math.min(Math.max(seconds, 0), Math.max(duration - BEFORE_END, 0));
 
-/** The frame at a time, or the last one before it that has a picture. */
+/** Draws the frame at a time. If it has no picture, earlier frames are tried. */
 export async function findFrame(
   time: number,
   draw: (seconds: number) => Promise<string | undefined>,
@@ -57,7 +60,7 @@ export async function findFrame(
   }
 }
 
-/** Small pictures of a clip, spread over its whole length. */
+/** Extracts small pictures of a clip, spread over its whole length. */
 export const takeFilmStrip = (videoUrl: string, count: number, signal: AbortSignal) =>
   lookAt(videoUrl, FRAME_PATIENCE, async (video) => {
     await next(video, 'loadedmetadata');
@@ -72,14 +75,17 @@ export const takeFilmStrip = (videoUrl: string, count: number, signal: AbortSign
     return frames;
   });
 
-/** How long a clip or a sound is, in seconds; nothing when it doesn't load. */
+/** The length of a clip or a sound in seconds. Undefined if it can't be loaded. */
 export const measureLength = (url: string) =>
   lookAt(url, SIZE_PATIENCE, async (recording) => {
     await next(recording, 'loadedmetadata');
     return findLength(recording);
   }).catch(() => undefined);
 
-/** What browsers record doesn't say how long it is: that shows only at its end. */
+/**
+ * The length of a recording. Files recorded by browsers don't contain it, so it is found by seeking
+ * to the end.
+ */
 export async function findLength(recording: HTMLMediaElement) {
   if (recording.duration === Number.POSITIVE_INFINITY) {
     const isKnown = next(recording, 'durationchange');
@@ -89,7 +95,7 @@ export async function findLength(recording: HTMLMediaElement) {
   return recording.duration;
 }
 
-/** The ratio of a clip as "1920/1080"; nothing when it doesn't load. */
+/** The aspect ratio of a clip, such as "1920/1080". Undefined if it can't be loaded. */
 export const measureVideo = (videoUrl: string) =>
   lookAt(videoUrl, SIZE_PATIENCE, async (video) => {
     await next(video, 'loadedmetadata');
@@ -104,14 +110,14 @@ const next = (media: HTMLMediaElement, event: MediaEvent) =>
 
 const hasLength = ({ duration }: HTMLVideoElement) => Number.isFinite(duration) && duration > 0;
 
-/** Opens a clip for one look at it, and lets go of it whatever comes. */
+/** Opens a clip, reads something from it, and closes it again, also after errors. */
 async function lookAt<Seen>(
   url: string,
   patience: number,
   look: (video: HTMLVideoElement) => Promise<Seen>,
 ) {
   const video = document.createElement('video');
-  // Without it the page could show the frame, but not read it.
+  // Without this attribute, the browser doesn't let the page read the pixels.
   video.crossOrigin = 'anonymous';
   video.preload = 'metadata';
   video.muted = true;
@@ -140,7 +146,7 @@ async function lookAt<Seen>(
   }
 }
 
-/** Nothing when the clip has no picture to draw at that moment. */
+/** Draws the current frame as a PNG data URL. Undefined if the clip has no picture there. */
 async function drawFrame(video: HTMLVideoElement, height = video.videoHeight) {
   for (const end = performance.now() + PICTURE_PATIENCE; !hasPicture(video); ) {
     if (performance.now() > end) return undefined;

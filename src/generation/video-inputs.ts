@@ -34,7 +34,7 @@ import type { NodeIndex } from '../document/node-index.ts';
 import { shownGeneration } from '../document/results/result-generations.ts';
 import { getResultAspectRatio, shownPicture } from '../document/results/shown-picture.ts';
 
-/** What the inputs of a video node put into its request. */
+/** The part of a video request that comes from the node's inputs. */
 export interface VideoInputs {
   videoMode: VideoMode | 'extend';
   imageBase64?: string;
@@ -44,11 +44,11 @@ export interface VideoInputs {
   referenceAudios?: string[];
   motionReferenceUrl?: string;
   motionReferenceProviderGeneration?: ProviderGeneration;
-  /** The nearest to the clip that is extended; otherwise the node's own setting holds. */
+  /** The supported aspect ratio that is nearest to the extended clip. It replaces the node's setting. */
   sourceRatio?: string;
-  /** A model that extends by itself takes the shape of the clip. */
+  /** Whether the model itself extends clips. It then keeps their aspect ratio. */
   extendsNatively: boolean;
-  /** The clip whose last frame has to be taken first: it is where the new one starts. */
+  /** The clip whose last frame must be extracted first, as the start image. */
   lastFrameNeededOf?: WorkflowNode;
   generationInputs: GenerationInput[];
 }
@@ -140,7 +140,7 @@ function getReferences(usable: readonly WorkflowNode[], modelId: string): Contri
 const urlsOf = (sources: readonly InputSource[]) =>
   sources.flatMap(({ sourceUrl }) => sourceUrl ?? []);
 
-/** Motion control moves the first picture as the clip does. */
+/** The character image for motion control, which then moves like the connected clip. */
 function getCharacter(usable: readonly WorkflowNode[]): Contribution {
   const character = usable.find((node) => !isVideoNode(node) && shownPicture(node));
   const source = getParentInputSource(character);
@@ -193,7 +193,7 @@ function getFrames(
   };
 }
 
-/** The clip that the request works on, rather than starts from. */
+/** The clip that is edited, extended or copied in its motion. */
 function getMotionReference(
   usable: readonly WorkflowNode[],
   mode: ResolvedVideoMode,

@@ -12,7 +12,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.restoreAllMocks());
 
-/** Of every clip, in seconds. */
+/** The length of every clip, in seconds. */
 const LENGTH = 5;
 
 const settle = () => new Promise((done) => setTimeout(done));

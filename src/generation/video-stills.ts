@@ -9,22 +9,22 @@ import { explainFailure } from './node-failure.ts';
 
 interface StillDependencies {
   canvas: Canvas;
-  /** Takes what a clip shows at a time, or shortly before, and keeps it. */
+  /** Extracts and saves the frame of a clip at a time. */
   keepFrame(videoUrl: string, seconds: number): Promise<VideoStill>;
 }
 
 export interface VideoStill {
-  /** Where it is kept. */
+  /** The address of the saved picture. */
   url: string;
-  /** When the clip really shows it. */
+  /** The actual time of the frame, which can be shortly before the requested one. */
   seconds: number;
 }
 
-/** A picture that a node should have of a clip. */
+/** A frame of a clip that a node lacks. */
 interface Wanted {
   videoUrl: string;
   seconds: number;
-  /** What the node has as long as it wants the picture. */
+  /** The fields that the node must still have when the picture arrives. */
   where: NodePatch;
   use(still: VideoStill): NodePatch;
 }
@@ -32,8 +32,8 @@ interface Wanted {
 const AT_THE_END = Number.POSITIVE_INFINITY;
 
 /**
- * Gives every finished clip the picture with which it ends, where others start, and every image of a
- * moment of a clip that moment.
+ * Extracts the last frame of every finished clip, because other clips can start from it, and the
+ * selected frame for every image that shows one.
  */
 export function createVideoStills({ canvas, keepFrame }: StillDependencies) {
   const pictures = new Map<string, Promise<VideoStill>>();
@@ -65,7 +65,7 @@ export function createVideoStills({ canvas, keepFrame }: StillDependencies) {
     });
   }
 
-  /** One after the other: each is a whole clip to open. */
+  /** Extracts all missing frames, one at a time, because each opens a whole clip. */
   async function takeAll() {
     if (isBusy) return;
     const found = waiting();
@@ -81,7 +81,7 @@ export function createVideoStills({ canvas, keepFrame }: StillDependencies) {
         console.warn('[VideoFrameExtraction] Failed for node', next.node.id, messageOf(error));
         failed.add(keyOf(next.wanted));
         const { where } = next.wanted;
-        // Without its moment, such a node would stay empty and say nothing.
+        // Without its frame, an image node would stay empty, so it shows the error.
         if (!isVideoNode(next.node)) {
           const patch = explainFailure(sentenceOf(error));
           canvas.amend({ kind: 'patch', id: next.node.id, patch, where });
@@ -94,7 +94,7 @@ export function createVideoStills({ canvas, keepFrame }: StillDependencies) {
   return {
     take,
 
-    /** For whoever can't wait until it is the clip's turn. */
+    /** Extracts the last frame of a clip now, without waiting for other clips. */
     takeLastFrame: (clip: WorkflowNode) => give(clip, lastFrameOf(clip)),
 
     watch() {

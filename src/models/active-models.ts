@@ -4,7 +4,7 @@ import {
 } from '../../shared/morlavex-managed-models.ts';
 import { IMAGE_MODELS, VIDEO_MODELS } from '../../shared/providers.ts';
 
-/** Which models may be picked: the managed ones, and those of providers whose keys are valid. */
+/** The ids of the usable models: enabled ones that are managed or whose provider has a valid key. */
 export function resolveActiveModelIds({
   enabledModels,
   validatedProviderIds,

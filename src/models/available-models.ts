@@ -7,7 +7,7 @@ import { session } from '../session/index.ts';
 import { resolveActiveModelIds } from './active-models.ts';
 import { useEnabledModelIds } from './enabled-models.ts';
 
-/** The models that may be picked in this window. */
+/** The ids of the models that the person can use now. */
 export function useActiveModelIds(): ReadonlySet<string> {
   const enabledModels = useEnabledModelIds();
   const validatedProviderIds = useProviderStatuses(useShallow(validProviderIds));
@@ -17,7 +17,7 @@ export function useActiveModelIds(): ReadonlySet<string> {
   );
 }
 
-/** The same for whoever draws nothing. */
+/** The same, outside of components. */
 export const getActiveModelIds = () =>
   resolveActiveModelIds({
     enabledModels: useEnabledModelIds.getState(),
@@ -31,7 +31,7 @@ const REASONS: Record<Exclude<ManagedProviderStatus, 'ready'>, string> = {
   reauthentication_required: 'Sign in again to use the Morlavex models.',
 };
 
-/** Why the managed models can't generate yet; nothing when they can. */
+/** The reason why the managed models can't be used now. Undefined if they can. */
 export const useManagedModelsTrouble = () =>
   useStore(session.store, ({ session: account, isConfirmed, error }) => {
     const status = account?.managedProvider?.status;

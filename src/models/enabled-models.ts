@@ -14,10 +14,7 @@ function readIds(key: string): string[] | undefined {
   return undefined;
 }
 
-/**
- * The models that the person has not switched off. One that came with an update starts switched on;
- * one that was there before stays as it was left.
- */
+/** The models that the person has not switched off. Models that come with an update are switched on. */
 export function readEnabledModelIds(): ReadonlySet<string> {
   const enabled = readIds(ENABLED);
   if (!enabled) return new Set(ALL_MODEL_IDS);

@@ -2,7 +2,7 @@ import type { ImageModelEntry, VideoModelEntry } from '../../shared/providers.ts
 
 export type MediaModel = ImageModelEntry | VideoModelEntry;
 
-/** The models by who makes them, in the order in which the providers first appear. */
+/** The models by provider, in the order in which the providers first appear. */
 export const groupModels = (models: readonly MediaModel[]) => [
   ...Map.groupBy(
     models.filter(({ provider }) => provider !== 'google-vertex'),
@@ -25,6 +25,6 @@ export function writeFavoriteModels(ids: ReadonlySet<string>) {
   try {
     localStorage.setItem(STORAGE_KEY, JSON.stringify([...ids]));
   } catch {
-    // They last until the window closes.
+    // Without storage, the favourites last until the window closes.
   }
 }

@@ -9,7 +9,7 @@ const settings = new Map<string, ModelSettings>();
 const canonicalId = (modelId: string) =>
   findImageModel(modelId)?.id ?? findVideoModel(modelId)?.id ?? modelId;
 
-/** What this window last generated with, so that a new node starts where one left off. */
+/** The model that was last used for this type of node. New nodes start with it. */
 export const getLastModelForType = (type: NodeType) => lastModels.get(type);
 
 export function rememberLastModelForType(type: NodeType, modelId: string) {

@@ -11,14 +11,14 @@ import {
   rememberModelSettings,
 } from './model-memory.ts';
 
-/** What a new node of the model starts with: its first options, then what was last used with it. */
+/** The settings of a new node: those last used with the model, otherwise the model's first options. */
 export const getModelDefaultSettings = (modelId: string): ModelSettings =>
   snapPresentSettings(modelId, {
     ...getFirstSettings(modelId),
     ...getModelSettingsMemory(modelId),
   });
 
-/** The next new node starts where this one is now; nobody chose how large a style is. */
+/** Remembers a node's model and settings for new nodes. Styles have no settings that a person chose. */
 export function rememberNodeModelSettings(node: WorkflowNode) {
   const modelId = getNodeModelId(node);
   if (!modelId || node.type === 'Style') return;

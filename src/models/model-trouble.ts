@@ -4,12 +4,15 @@ import { refuseInputs } from '../../shared/models/orders.ts';
 import { useEnabledModelIds } from './enabled-models.ts';
 import { labelOfProvider } from './provider-labels.ts';
 
-/** Why a model can't be used with these inputs, as the end of a sentence about it. */
-export const whyNot = (model: CatalogModel, feed: NodeFeed, activeModelIds: ReadonlySet<string>) =>
-  refuseInputs(model, feed) ?? whyNotActive(model, activeModelIds);
+/** The reason why a model can't be used with these inputs, as the end of a sentence after its name. */
+export const whyUnusable = (
+  model: CatalogModel,
+  feed: NodeFeed,
+  activeModelIds: ReadonlySet<string>,
+) => refuseInputs(model, feed) ?? whyInactive(model, activeModelIds);
 
-/** The same, whatever the inputs are: it has no key, or the person has switched it off. */
-export function whyNotActive(model: CatalogModel, activeModelIds: ReadonlySet<string>) {
+/** The reason why a model can't be used at all: it has no key, or the person has switched it off. */
+export function whyInactive(model: CatalogModel, activeModelIds: ReadonlySet<string>) {
   if (activeModelIds.has(model.id)) return undefined;
   return useEnabledModelIds.getState().has(model.id)
     ? `needs your own ${labelOfProvider(model.provider)} key`

@@ -4,21 +4,21 @@ import type { NodeFeed } from '../../shared/models/node-feed.ts';
 import { checkOrder, formatValue, type Order } from '../../shared/models/orders.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 import { createAccountStore } from '../backend/kept-for-account.ts';
-import { whyNot } from './model-trouble.ts';
-import { labelOfProvider, nameAmong } from './provider-labels.ts';
+import { whyUnusable } from './model-trouble.ts';
+import { labelOfProvider, uniqueModelName } from './provider-labels.ts';
 
-/** What was changed in a node so that it can be generated. */
+/** An automatic change to a node's model or settings, without which it couldn't be generated. */
 export interface Correction {
   model?: { before: CatalogModel | undefined; now: CatalogModel };
-  /** The settings that somebody had chosen, as they were. */
+  /** The chosen settings before the change. */
   settings?: ModelSettings;
 }
 
-/** By node, what its panel has to tell. */
+/** The corrections that the panels of nodes have to show, by node id. */
 export const useCorrections = createAccountStore<Readonly<Record<string, Correction>>>(() => ({}));
 
-/** What was told before still holds: the panel has been open since. */
-export const tellOfCorrection = (nodeId: string, { model, settings }: Correction) =>
+/** Adds a correction to those that the node's panel shows. The oldest values are the chosen ones. */
+export const addCorrection = (nodeId: string, { model, settings }: Correction) =>
   useCorrections.setState((corrections) => {
     const told = corrections[nodeId];
     return {
@@ -26,7 +26,7 @@ export const tellOfCorrection = (nodeId: string, { model, settings }: Correction
     };
   });
 
-/** Once the person has seen it, or chosen another model. */
+/** Removes a node's corrections when the person has seen them or has chosen another model. */
 export const forgetCorrection = (nodeId: string) =>
   useCorrections.setState(
     ({ [nodeId]: _, ...others }: Readonly<Record<string, Correction>>) => others,
@@ -34,26 +34,26 @@ export const forgetCorrection = (nodeId: string) =>
   );
 
 /**
- * Why the model gave way, and who pays now when that is another account. Nothing once it could be
- * used again: what kept it away may have been disconnected.
+ * The reason why the model was replaced, and who pays if that has changed. Undefined if the earlier
+ * model could be used again, for example because an input was disconnected.
  */
 export function describeReplacement(
   { before, now }: NonNullable<Correction['model']>,
   feed: NodeFeed,
   activeModelIds: ReadonlySet<string>,
 ) {
-  const trouble = before && whyNot(before, feed, activeModelIds);
+  const trouble = before && whyUnusable(before, feed, activeModelIds);
   if (before && !trouble) return undefined;
   const reason = before
     ? `${before.name} ${trouble}.`
     : 'The model of this node is no longer there.';
-  const change = `${nameAmong(now, before ? [before] : [])} takes its place.`;
-  return [reason, change, before?.provider === now.provider ? '' : whoPays(now)]
+  const change = `${uniqueModelName(now, before ? [before] : [])} takes its place.`;
+  return [reason, change, before?.provider === now.provider ? '' : describePayer(now)]
     .filter(Boolean)
     .join(' ');
 }
 
-/** Each setting that is still another than the person chose, unless the choice could be had again. */
+/** The reasons for the changed settings, except for those whose chosen value would work again. */
 export function describeChangedSettings(order: Order, { settings = {} }: Correction) {
   const names = Object.keys(settings) as SettingOf[];
   return names
@@ -68,7 +68,7 @@ export function describeChangedSettings(order: Order, { settings = {} }: Correct
     .join(' ');
 }
 
-const whoPays = ({ provider }: CatalogModel) =>
+const describePayer = ({ provider }: CatalogModel) =>
   provider === MORLAVEX_PROVIDER_ID
     ? 'Your Morlavex account pays for it.'
     : `It is charged to your own ${labelOfProvider(provider)} key.`;

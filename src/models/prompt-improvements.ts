@@ -1,7 +1,7 @@
 interface PromptImprovement {
   requestId: number;
   startedAt: number;
-  /** Says what is being done; without it, the usual steps are told. */
+  /** The text on the card during the improvement. If empty, the usual steps are shown. */
   loadingText: string;
 }
 
@@ -16,7 +16,7 @@ function notify() {
   for (const listener of [...listeners]) listener();
 }
 
-/** The node's prompt is being rewritten: its card says so, and the queue waits for it. */
+/** Marks the node's prompt as being improved. Its card shows that, and the queue waits for the end. */
 export function startPromptImprovement(nodeId: string, loadingText = '') {
   lastRequestId += 1;
   improvements.set(nodeId, { requestId: lastRequestId, startedAt: Date.now(), loadingText });
@@ -25,7 +25,7 @@ export function startPromptImprovement(nodeId: string, loadingText = '') {
   return lastRequestId;
 }
 
-/** A late end of an older request leaves the newer one of the same node alone. */
+/** Ends an improvement, unless a newer one of the same node has replaced it. */
 export function finishPromptImprovement(nodeId: string, requestId: number, failure?: string) {
   if (!isCurrentPromptImprovement(nodeId, requestId)) return;
   improvements.delete(nodeId);
@@ -38,7 +38,7 @@ export const isCurrentPromptImprovement = (nodeId: string, requestId: number) =>
 
 export const getPromptImprovement = (nodeId: string) => improvements.get(nodeId) ?? null;
 
-/** Why the last one went wrong, until the next begins or the person writes on. */
+/** The error of the last improvement, until the next one starts or the person edits the prompt. */
 export const getPromptImprovementFailure = (nodeId: string) => failures.get(nodeId);
 
 export function forgetPromptImprovementFailure(nodeId: string) {

@@ -35,14 +35,14 @@ export function getNodeModelEntry(node: WorkflowNode): SelectionModel | undefine
   return undefined;
 }
 
-/** The model that all pictures and clips have in common. Nobody generates the imported ones with others. */
+/** The model that all pictures and clips have in common. Imported ones don't count. */
 export function getCommonSelectionModel(nodes: readonly WorkflowNode[]) {
   const made = nodes.filter((node) => !isImportedNode(node));
   const [first, ...others] = made.flatMap((node) => getNodeModelEntry(node) ?? []);
   return others.every(({ model }) => model === first?.model) ? first : undefined;
 }
 
-/** The models that at least one of the nodes could take right now. */
+/** The models that at least one of the nodes can use now. */
 export const getSelectionModelMenu = (
   nodes: readonly WorkflowNode[],
   enabledModels?: ReadonlySet<string>,
@@ -70,19 +70,19 @@ export function listSelectionModels(
   ];
 }
 
-/** One that is at work keeps its model. */
-export const isMeantFor = (node: WorkflowNode, kind: SelectionModel['kind']) =>
+/** Whether the model can be set for this node. Nodes that are being generated keep theirs. */
+export const canChangeModel = (node: WorkflowNode, kind: SelectionModel['kind']) =>
   !isNodeAtWork(node) && node.type === (kind === 'image' ? 'Image' : 'Video');
 
-/** Whether a node that is made from this could run with the model. */
+/** Whether the model can generate from these inputs. */
 export const takesFeed = ({ kind, model }: SelectionModel, feed: NodeFeed) =>
   kind === 'image' ? takesInputs(model, feed.inputs.length) : canMakeVideo(model, feed);
 
-/** What the model changes in a node; nothing in one of another kind, or in one that is at work. */
+/** The change that sets the model of a node. Undefined if the model can't be set for it. */
 export function buildSelectionModelPatch(
   node: WorkflowNode,
   { kind, model }: SelectionModel,
   inputCount = 0,
 ): NodePatch | undefined {
-  return isMeantFor(node, kind) ? buildModelPatch(node, model.id, inputCount) : undefined;
+  return canChangeModel(node, kind) ? buildModelPatch(node, model.id, inputCount) : undefined;
 }

@@ -38,7 +38,7 @@ test('only providers whose keys were accepted count', () => {
   expect(readProviderStatusCache()).toEqual({});
 });
 
-/** As an earlier version left them. */
+/** Stores keys in the form of an earlier version. */
 async function keepEarlierKeys(keys: object) {
   const salt = '00112233445566778899aabbccddeeff';
   const secret = new TextEncoder().encode(salt);

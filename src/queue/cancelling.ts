@@ -11,19 +11,20 @@ interface CancellingOptions {
   removed: RemovedNodes;
 }
 
-/** How jobs are given up: all, those of one request, or those of one node. */
+/** The ways to cancel jobs: all of them, those of one request, or those of one node. */
 export function createCancelling({ canvas, queue, generator, removed }: CancellingOptions) {
-  /** The queue forgets the jobs first, so that a result that comes back is not taken for theirs. */
+  /** Marks the jobs as cancelled before their runs stop, so that no late result counts as theirs. */
   function cancel(jobs: readonly QueueJob[], variationIndex?: number) {
     const running = jobs.filter(({ status }) => status === 'running');
     canvas.notifyOnce(() => {
       queue.handle({ kind: 'cancel', jobIds: jobs.map(({ jobId }) => jobId) });
-      for (const { nodeId, jobId } of running) generator.cancel(nodeId, variationIndex, jobId);
+      for (const { nodeId, jobId } of running)
+        generator.handleCancelGeneration(nodeId, variationIndex, jobId);
     });
   }
 
   return {
-    /** Ends every run that is under way; without one, whatever else is left over. */
+    /** Cancels all unfinished runs. When there are none, it cancels jobs that are blocked. */
     cancelQueue() {
       removed.cancelWaiting();
       const { jobs } = queue.store.getState();
@@ -44,11 +45,11 @@ export function createCancelling({ canvas, queue, generator, removed }: Cancelli
       const hasOthers = variations.some(
         ({ status }, index) => index !== variationIndex && status !== 'failed',
       );
-      // With others left, what becomes of them decides about the job.
+      // While other variations are being made, the job goes on.
       const isWholeNode = variationIndex === undefined || !hasOthers;
       if (isWholeNode && live.length > 0) return cancel(live, variationIndex);
       for (const { jobId } of live) queue.handle({ kind: 'cancel-part', jobId });
-      generator.cancel(nodeId, variationIndex);
+      generator.handleCancelGeneration(nodeId, variationIndex);
     },
   };
 }

@@ -1,12 +1,12 @@
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { nameOf } from './queue-waits.ts';
+import { quoteTitle } from './queue-waits.ts';
 
-/** What another try of the node does, when one of its inputs failed. */
-export const RETRY = 'Try again makes that one first.';
+/** The advice on a card whose input failed: pressing "Try again" generates that input first. */
+export const RETRY_MAKES_INPUT = 'Try again makes that one first.';
 
-/** Whether the card says that another try also makes what the node lacks. */
-export const promisesInputs = ({ generationErrorDetails }: WorkflowNode) =>
-  String(generationErrorDetails?.action).endsWith(RETRY);
+/** Whether the node shows that advice, so that another try must also generate its inputs. */
+export const offersToMakeInputs = ({ generationErrorDetails }: WorkflowNode) =>
+  String(generationErrorDetails?.action).endsWith(RETRY_MAKES_INPUT);
 
 export const describeFailedInput = (input: WorkflowNode) =>
-  `This needs ${nameOf(input)}, which failed.`;
+  `This needs ${quoteTitle(input)}, which failed.`;

@@ -5,7 +5,7 @@ import { EMPTY_QUEUE, isLive } from './queue-job.ts';
 import { logQueue } from './queue-log.ts';
 import { type QueueStorage, readSnapshot, removeSnapshot } from './queue-snapshot.ts';
 import type { QueueStore } from './queue-store.ts';
-import { findGone, type RemovedNodes } from './removed-nodes.ts';
+import { findRemovedNodes, type RemovedNodes } from './removed-nodes.ts';
 import { restoreQueue } from './restore-queue.ts';
 
 interface FollowOptions {
@@ -16,14 +16,14 @@ interface FollowOptions {
   storage: QueueStorage;
 }
 
-/** Keeps the queue to the project that is open, and to its nodes. */
+/** Loads the queue of each project that opens, and removes the jobs of deleted nodes. */
 export function followCanvas({ canvas, queue, launcher, removed, storage }: FollowOptions) {
   const { store, snapshot } = queue;
   let { openings } = canvas.getState();
 
-  /** The queue of the project before waits in its snapshot. */
+  /** Empties the queue for another project. The jobs of the previous project stay in its snapshot. */
   function openProject({ workflowId }: CanvasState) {
-    snapshot.keepNow();
+    snapshot.saveNow();
     launcher.reset();
     removed.clear();
     store.setState({ ...EMPTY_QUEUE, workflowId }, true);
@@ -36,30 +36,30 @@ export function followCanvas({ canvas, queue, launcher, removed, storage }: Foll
     launcher.resume(state.jobs.filter(isLive).map(({ jobId }) => jobId));
     if (state.jobs.length > 0) logQueue('recovery:queue-hydrated', { jobs: state.jobs.length });
     if (kept || patches.size > 0) queue.install(state, patches);
-    queue.look();
+    queue.refresh();
   }
 
-  /** It was saved for the first time, or as a copy. */
+  /** Moves the snapshot when the project gets an id, by its first save or by "Save as". */
   function renameProject(workflowId: string | undefined) {
     const before = store.getState().workflowId;
     if (before) removeSnapshot(storage, before);
     store.setState({ workflowId });
-    snapshot.keepSoon();
+    snapshot.saveSoon();
   }
 
   function followNodes(nodes: readonly WorkflowNode[], before: readonly WorkflowNode[]) {
-    const gone = findGone(before, nodes);
+    const gone = findRemovedNodes(before, nodes);
     if (gone.length > 0) removed.remember(gone, store.getState());
-    const returned = removed.takeBack(nodes);
+    const returned = removed.takeReturnedJobs(nodes);
     if (returned.length > 0) queue.handle({ kind: 'return', jobs: returned });
-    queue.look();
+    queue.refresh();
   }
 
   return canvas.subscribe((state, before) => {
     if (state.openings !== openings) {
       openings = state.openings;
       openProject(state);
-      // Changes that were never saved are put back right after a canvas opens.
+      // Right after a canvas opens, its unsaved draft is restored. The queue needs those nodes.
       queueMicrotask(() => state.openings === openings && restore());
       return;
     }

@@ -1,9 +1,9 @@
 import { createAccountStore } from '../backend/kept-for-account.ts';
 
-/** Says how a node that is held back gets on. */
-export const HELD_BACK = 'Use the example prompt to continue';
+/** The hint for a node that a lesson blocks until it has the example prompt. */
+export const USE_EXAMPLE_PROMPT = 'Use the example prompt to continue';
 
-/** The node that may not be generated yet: a lesson waits for its words. */
+/** The node that can't be generated yet, because a lesson waits for its prompt. */
 const useGate = createAccountStore<{ blockedNodeId?: string }>(() => ({}));
 
 export const blockGeneration = (blockedNodeId: string | undefined) => {

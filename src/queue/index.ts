@@ -8,19 +8,19 @@ import {
   generateVideo,
   getGenerationStatus,
 } from '../backend/generation.ts';
-import { keptQueues } from '../backend/kept-queues.ts';
 import { freezeFrame, saveMedia, trimAudio, trimVideo } from '../backend/media.ts';
+import { queueStorage } from '../backend/queue-storage.ts';
 import { refuseOrder } from '../document/changes/node-order.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
 import { canvas, useNodes } from '../document/store.ts';
-import { NO_WORDS, saysEnough } from '../generation/enough-words.ts';
 import { keepLiveStatuses, setLiveStatus } from '../generation/live-status.ts';
 import { createResultMeasurement, createVideoMeasurement } from '../generation/measure-results.ts';
 import { createNodeChanges } from '../generation/node-changes.ts';
 import { explainFailure } from '../generation/node-failure.ts';
 import { addLateResult } from '../generation/recovered-result.ts';
 import { createGenerationRecovery } from '../generation/recovery.ts';
+import { hasRequiredPrompt, MISSING_PROMPT } from '../generation/required-prompt.ts';
 import { createGenerationRunner } from '../generation/runner.ts';
 import { extractVideoFrameAt } from '../generation/video-frames.ts';
 import { createVideoStills } from '../generation/video-stills.ts';
@@ -33,7 +33,7 @@ import { showNote } from '../ui/alerts.tsx';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved } from '../workflow/index.ts';
 import { currentLook, lookForNewer } from '../workflow/other-tabs.ts';
-import { HELD_BACK, isNodeGenerationBlocked } from './generation-gate.ts';
+import { isNodeGenerationBlocked, USE_EXAMPLE_PROMPT } from './generation-gate.ts';
 import { createQueue } from './queue.ts';
 import { isExecuting, type QueueJob } from './queue-job.ts';
 import { describeWait, type Wait } from './queue-waits.ts';
@@ -41,7 +41,7 @@ import { describeWaiting, findWaitingElsewhere } from './waiting-elsewhere.ts';
 
 export { useLiveStatus } from '../generation/live-status.ts';
 
-const changeNode = createNodeChanges(canvas);
+const updateNode = createNodeChanges(canvas);
 const measurePictures = createResultMeasurement(canvas);
 const measureClip = createVideoMeasurement(canvas);
 
@@ -56,7 +56,7 @@ const stills = createVideoStills({
   canvas,
   async keepFrame(videoUrl, seconds) {
     const frame = await extractVideoFrameAt(videoUrl, seconds);
-    // A part of the clip: among the pictures that people made, it would only be in the way.
+    // The frame belongs to its clip, so the media history doesn't list it.
     const { url } = await saveMedia({ type: 'images', data: frame.picture, isListed: false });
     return { url, seconds: frame.seconds };
   },
@@ -64,7 +64,7 @@ const stills = createVideoStills({
 
 const runner = createGenerationRunner({
   canvas,
-  changeNode,
+  updateNode,
   onResults,
   activeModelIds: getActiveModelIds,
   ensureWorkflowSaved,
@@ -77,44 +77,48 @@ const runner = createGenerationRunner({
   takeLastFrame: stills.takeLastFrame,
 });
 
-/** The tab that has ordered something saves what came of it, so that no other has to add it too. */
+/**
+ * Asks the backend how a generation stands. In a browser, the tab that started a generation also
+ * saves its result, so other tabs load the saved project before they add the result themselves.
+ */
 async function askForStatus(nodeId: string, workflowId: string, jobId?: string) {
   const answer = await getGenerationStatus(nodeId, workflowId, jobId);
   const isOver = answer.status === 'success' || answer.status === 'error';
-  const isOther = canvas.getNode(nodeId)?.status === 'loading' && !runner.isActive(nodeId);
+  const isOther =
+    canvas.getNode(nodeId)?.status === 'loading' && !runner.isGenerationActive(nodeId);
   if (isOver && isOther && !window.morlavex) await lookForNewer();
   return answer;
 }
 
 const recovery = createGenerationRecovery({
   canvas,
-  changeNode,
+  updateNode,
   onResults,
-  isActive: runner.isActive,
+  isGenerationActive: runner.isGenerationActive,
   getStatus: askForStatus,
-  setLiveStatus,
+  onStatusChange: setLiveStatus,
   keepLiveStatuses,
   noteSent: (jobId) => generationQueue.noteSent(jobId),
   wasSent: (jobId) => generationQueue.wasSent(jobId),
 });
 
-/** Everything that is generated on this canvas goes through here. */
+/** The queue of the open canvas. Every generation goes through it, except trims. */
 export const generationQueue = createQueue(
   canvas,
   {
-    async generate(nodeId, job) {
+    async handleGenerate(nodeId, job) {
       recovery.watch();
-      if (job.isResumed && (await recovery.takeUp(nodeId, job))) return;
-      await runner.start(nodeId, job);
+      if (job.isResumed && (await recovery.resumeJob(nodeId, job))) return;
+      await runner.handleGenerate(nodeId, job);
     },
-    cancel: runner.cancel,
+    handleCancelGeneration: runner.handleCancelGeneration,
     abandon: runner.abandon,
   },
   {
     isRunning: (nodeId) => getPromptImprovement(nodeId) !== null,
     subscribe: subscribePromptImprovements,
   },
-  keptQueues,
+  queueStorage,
 );
 
 generationQueue.store.subscribe(async ({ workflowId, jobs }, left) => {
@@ -127,40 +131,41 @@ generationQueue.store.subscribe(async ({ workflowId, jobs }, left) => {
 
 const { triggerQueue, cancelQueueNode } = generationQueue;
 
-/** Tells why when a lesson holds one of the nodes back. */
-function isHeldBack(nodeIds: readonly string[]) {
+/** Whether a lesson blocks one of the nodes. If so, a note says how to continue. */
+function isBlockedByLesson(nodeIds: readonly string[]) {
   const isHeld = nodeIds.some(isNodeGenerationBlocked);
-  if (isHeld) showNote(`${HELD_BACK}.`);
+  if (isHeld) showNote(`${USE_EXAMPLE_PROMPT}.`);
   return isHeld;
 }
 
-/** Those that can be ordered as they are. The others say why they can't before anything is paid for. */
+/** The nodes with valid settings and inputs. The cards of all others show what is wrong. */
 function withoutRefused(nodeIds: readonly string[]) {
   const index = indexNodes(canvas.getState().nodes);
   const active = getActiveModelIds();
   return nodeIds.filter((id) => {
     const node = index.get(id);
     const refusal = node && !isNodeAtWork(node) && refuseOrder(node, index, active);
-    if (refusal) changeNode(id, explainFailure(refusal.message, refusal));
+    if (refusal) updateNode(id, explainFailure(refusal.message, refusal));
     return !refusal;
   });
 }
 
-const MADE_ELSEWHERE =
+const CHANGED_ELSEWHERE =
   'Another tab has changed this project meanwhile. Look at it before you generate.';
 
 /**
- * What Generate does, wherever it is pressed: each after those of them that it needs. A press that has
- * brought the tab to the front may be meant for a card that another tab has made by now.
+ * Generates the nodes, inputs before the nodes that need them. All "Generate" buttons and shortcuts
+ * call this. If the click also brought the tab to the front, it first checks whether another tab
+ * has changed the project, because the card may already have its result there.
  */
 export function generateNodes(nodeIds: readonly string[]) {
   const look = currentLook();
   if (!look) return startNodes(nodeIds);
-  look.then((isChanged) => (isChanged ? showNote(MADE_ELSEWHERE) : startNodes(nodeIds)));
+  look.then((isChanged) => (isChanged ? showNote(CHANGED_ELSEWHERE) : startNodes(nodeIds)));
 }
 
 function startNodes(given: readonly string[]) {
-  if (isHeldBack(given)) return;
+  if (isBlockedByLesson(given)) return;
   const nodeIds = withoutRefused(given);
   if (nodeIds.length === 0 || generationQueue.startNodes(nodeIds)) return;
   const { jobs } = generationQueue.store.getState();
@@ -168,36 +173,36 @@ function startNodes(given: readonly string[]) {
   const wait = nodeIds.map((id) => describeWait(id, jobs, index)).find(Boolean);
   if (!wait) return;
   const takeBack = showNote(`It is in the queue already. ${wait.reason}.`);
-  // With the next step of the queue it may be untrue.
+  // The note may be wrong as soon as the queue changes.
   const unsubscribe = generationQueue.store.subscribe(() => {
     unsubscribe();
     takeBack();
   });
 }
 
-/** The same for one, and after a failure another try. */
+/** Generates one node, or tries it again after a failure. */
 export const generateNode = (nodeId: string) => generateNodes([nodeId]);
 
-/** Cuts at once, whatever else is being made: no service has a part in it. */
+/** Trims without waiting in the queue, because no provider is involved. */
 export function trimNow(nodeId: string) {
   recovery.watch();
-  return runner.start(nodeId);
+  return runner.handleGenerate(nodeId);
 }
 
 /**
- * Puts the node into the queue, where it waits until Generate is pressed. One without words would only
- * fail then: it says so at once.
+ * Puts the node into the queue, where it waits until "Generate" is pressed. A node without a prompt
+ * would fail then, so it shows that error now.
  */
 export function queueNode(nodeId: string) {
-  if (isHeldBack([nodeId])) return;
+  if (isBlockedByLesson([nodeId])) return;
   const index = indexNodes(canvas.getState().nodes);
   const node = index.get(nodeId);
-  if (node && !saysEnough(node, index)) changeNode(nodeId, explainFailure(NO_WORDS));
+  if (node && !hasRequiredPrompt(node, index)) updateNode(nodeId, explainFailure(MISSING_PROMPT));
   else triggerQueue({ targetNodeId: nodeId, remakeNodeIds: [nodeId], autoStart: false });
 }
 
-/** What the running node is made from, whatever it says by now. */
-export const useRunWords = (nodeId: string) =>
+/** The prompt with which the node's running generation was started. */
+export const useRunPrompt = (nodeId: string) =>
   useStore(
     generationQueue.store,
     ({ jobs }) =>
@@ -212,14 +217,14 @@ export function useQueueWait(nodeId: string): Partial<Wait> {
   return useNodes(useShallow((nodes) => describeWait(nodeId, jobs, indexNodes(nodes)) ?? NO_WAIT));
 }
 
-/** Stops one variation, or all that the node waits for. */
+/** Cancels one variation, or everything that is being generated for the node. */
 export const cancelGeneration = cancelQueueNode;
 
-/** The card that shows what the job has made, also after it was combined with others. */
-export const useCardOf = ({ nodeId }: QueueJob) =>
+/** The node that shows the job's result: the job's own node, or the stack that contains it. */
+export const useNodeOfJob = ({ nodeId }: QueueJob) =>
   useNodes((nodes) => findNodeOrStack(nodeId, nodes));
 
-/** Puts beside a node's other results what one of its runs has brought after it was given up. */
+/** Adds the result of a cancelled job, which arrived after all, to the results of a node. */
 export function addLateResultOf(
   { record }: QueueJob,
   id: string,
@@ -233,10 +238,10 @@ export function addLateResultOf(
   onResults(id);
 }
 
-/** Where the picture is kept that a clip shows at a time. */
+/** Extracts the frame of a clip at a time, and returns where it is saved. */
 export const takeVideoStill = stills.take;
 
-/** To be called when a project opens. */
+/** Continues the generations of a project that has just been opened. */
 export function resumeGenerations() {
   stills.watch();
   return recovery.resume();

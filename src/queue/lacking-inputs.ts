@@ -1,10 +1,10 @@
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { indexNodes } from '../document/node-index.ts';
-import { promisesInputs } from './failed-inputs.ts';
+import { offersToMakeInputs } from './failed-inputs.ts';
 import type { QueueJob } from './queue-job.ts';
 import { findMissingInputs } from './queue-waits.ts';
 
-/** Those of the nodes that need what has failed, and what they need of that. */
+/** The given nodes that have failed inputs, together with those inputs. */
 export function findFailedInputs(
   nodeIds: readonly string[],
   jobs: readonly QueueJob[],
@@ -16,7 +16,7 @@ export function findFailedInputs(
   const failedInputsOf = (id: string) => {
     const node = index.get(id);
     if (!node) return [];
-    // What a failed node waited for in vain is still what it is to be made from.
+    // A failed node still needs new results of the inputs that its last job waited for.
     const dependencies = (hasFailed(id) && attempts.get(id)?.at(-1)?.dependencies) || [];
     return findMissingInputs({ dependencies }, node, index, attempts)
       .map(({ parent }) => parent.id)
@@ -25,7 +25,7 @@ export function findFailedInputs(
   const found = new Set(
     nodeIds.filter((id) => {
       const node = index.get(id);
-      return node && (promisesInputs(node) || failedInputsOf(id).length > 0);
+      return node && (offersToMakeInputs(node) || failedInputsOf(id).length > 0);
     }),
   );
   // A Set also visits what is added during the loop.
@@ -33,8 +33,8 @@ export function findFailedInputs(
   return [...found];
 }
 
-/** Whether one of the nodes would wait for something that nobody has asked for. */
-export function wouldWaitInVain(
+/** Whether a node would wait forever, for an input that is neither generated nor queued. */
+export function hasUnqueuedInputs(
   nodeIds: readonly string[],
   jobs: readonly QueueJob[],
   nodes: readonly WorkflowNode[],

@@ -12,21 +12,21 @@ interface LauncherOptions {
   afterDrawing(work: () => void): void;
 }
 
-/** What is known of the jobs while one project is open. */
+/** The jobs that were started since the project was opened. */
 interface Session {
-  /** By job and not by node: a node may be queued again at once. */
+  /** Ids of jobs, not of nodes, because a node can be queued again right away. */
   launched: Set<string>;
   resumed: ReadonlySet<string>;
 }
 
 export type Launcher = ReturnType<typeof createLauncher>;
 
-/** Has the nodes made whose jobs run. */
+/** Starts the generation of each job that the queue has set to "running". */
 export function createLauncher({ canvas, queue, generator, afterDrawing }: LauncherOptions) {
   let session: Session | undefined = { launched: new Set(), resumed: new Set() };
   let isLaunching = false;
 
-  /** One at a time: each start changes the canvas, and the window has to draw in between. */
+  /** Starts one job, then the next after the window has drawn. Each start changes the canvas. */
   function launch() {
     const own = session;
     if (isLaunching || !own) return;
@@ -58,7 +58,7 @@ export function createLauncher({ canvas, queue, generator, afterDrawing }: Launc
     };
     let message = 'Queue job failed during generation.';
     try {
-      await generator.generate(nodeId, job);
+      await generator.handleGenerate(nodeId, job);
       if (canvas.getNode(nodeId)?.status !== 'queued') return;
     } catch (error) {
       message = messageOf(error);
@@ -71,17 +71,17 @@ export function createLauncher({ canvas, queue, generator, afterDrawing }: Launc
   return {
     launch,
 
-    /** A project opens: what was launched for the one before is no longer wanted. */
+    /** Forgets the jobs of the previous project when another one opens. */
     reset() {
       session = { launched: new Set(), resumed: new Set() };
     },
 
-    /** These jobs were under way when the project was open the last time. */
+    /** Marks the jobs that were unfinished when the project was last closed. */
     resume(jobIds: readonly string[]) {
       if (session) session.resumed = new Set(jobIds);
     },
 
-    /** Whatever is still being made then no longer counts. */
+    /** Ignores the results of all generations that are still running. */
     close() {
       session = undefined;
     },

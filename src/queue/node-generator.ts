@@ -2,18 +2,18 @@ export interface GenerationJob {
   runId: string;
   jobId: string;
   askedAt: number;
-  /** From an earlier session, which may have sent the request already. */
+  /** The job comes from an earlier session, which may already have sent the request. */
   isResumed: boolean;
-  /** False once it was given up, whatever the node waits for since. */
+  /** False once this job was cancelled, even if the node has been queued again since. */
   isWanted(): boolean;
 }
 
-/** Makes one node, whose status tells how far that is. */
+/** Generates single nodes. The status of a node tells how its generation stands. */
 export interface NodeGenerator {
-  /** A node that is still "loading" afterwards gets its answer later. */
-  generate(nodeId: string, job: GenerationJob): Promise<unknown>;
-  /** Leaves the node as it was before. The job is named when the node may not know it yet. */
-  cancel(nodeId: string, variationIndex?: number, jobId?: string): void;
-  /** Gives up what is being made for a node that is deleted. Undo shows what became of it. */
+  /** Generates a node. If its status is still "loading" afterwards, the result comes later. */
+  handleGenerate(nodeId: string, job: GenerationJob): Promise<unknown>;
+  /** Cancels and restores the node's earlier state. A job that has just started passes its own id. */
+  handleCancelGeneration(nodeId: string, variationIndex?: number, jobId?: string): void;
+  /** Cancels the generation of a deleted node. Undo brings the node back with the outcome. */
   abandon(nodeId: string, jobId: string): void;
 }

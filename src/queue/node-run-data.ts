@@ -3,7 +3,7 @@ import { canvas } from '../document/store.ts';
 import { generationQueue } from './index.ts';
 import { buildRunDataExport } from './run-data-export.ts';
 
-/** How the last generations of these nodes went, for a report. */
+/** The technical data of the nodes' latest generations, for a report. */
 export function runDataOfNodes(nodeIds: readonly string[], longest?: number) {
   const isMeant = ({ nodeId = '' }: { nodeId?: string }) => nodeIds.includes(nodeId);
   const data = {

@@ -1,7 +1,7 @@
 import type { NodePatch } from '../../shared/workflow-node.ts';
 import type { Canvas } from '../document/store.ts';
 
-/** Changes nodes by their ids, also in the states that undo remembers. */
+/** Changes nodes on the canvas and in its undo history. */
 export function patchNodes(canvas: Canvas, patches: Iterable<readonly [string, NodePatch]>) {
   const all = [...patches].map(([id, patch]) => ({ ...patch, id }));
   if (all.length > 0) canvas.amend({ kind: 'patch-each', patches: all });

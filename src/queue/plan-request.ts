@@ -16,13 +16,13 @@ export interface QueueRequest {
   targetNodeIds?: readonly string[];
   mode?: 'auto' | 'targets_only' | 'dependency_graph' | 'force_all';
   forceNodeIds?: readonly string[];
-  /** The imported nodes that are to be generated all the same. */
+  /** Imported nodes to generate anyway. Others keep their media. */
   remakeNodeIds?: readonly string[];
   origin?: QueueOrigin;
   failurePolicy?: FailurePolicy;
-  /** Without it the jobs are held until a later request for the same nodes. */
+  /** When false, the jobs are held until a later request starts the same nodes. */
   autoStart?: boolean;
-  /** Tells the request from all others: one that comes again starts nothing anew. */
+  /** A unique id of the request, so that a repeated request starts nothing twice. */
   runId?: string;
 }
 
@@ -34,7 +34,7 @@ export interface QueueAnswer {
   error?: string;
 }
 
-/** What a request adds to the queue and sets free in it; nothing when it is refused. */
+/** The new jobs of an accepted request, and the held jobs that it starts. */
 export interface QueueAddition {
   run: QueueRun;
   jobs: readonly QueueJob[];
@@ -46,7 +46,7 @@ const refuse = (error: string, skippedNodeIds: readonly string[] = []) => ({
   addition: undefined,
 });
 
-/** Decides about a request without changing anything. */
+/** Accepts or refuses a request, and returns what it would change in the queue. */
 export function planRequest(
   queue: QueueState,
   nodes: readonly WorkflowNode[],
@@ -90,7 +90,7 @@ function mergePlan(queue: QueueState, plan: QueuePlan, nodes: NodeIndex, autoSta
   const releasable = autoStart
     ? planned.flatMap((id) => live.get(id) ?? []).filter((job) => job.held)
     : [];
-  // A node can be at work without a job, when its result from an earlier session is still awaited.
+  // A node can be loading without a job, when it waits for a result from an earlier session.
   const fresh = planned.filter((id) => !live.has(id) && nodes.get(id)?.status !== 'loading');
   const releasableRuns = new Set(releasable.map(({ runId }) => runId));
   if (releasableRuns.size > 1 || (releasable.length > 0 && fresh.length > 0)) {

@@ -5,39 +5,42 @@ export { getRunStatus, type QueueJobStatus } from '../../shared/agent/queue-ledg
 export type FailurePolicy = 'halt_dependents' | 'continue_independent';
 export type QueueOrigin = 'user' | 'agent';
 
-/** One node of one run. */
+/** The generation of one node, as part of a run. */
 export interface QueueJob {
   jobId: string;
   runId: string;
   nodeId: string;
   jobType: 'generation' | 'media_op';
   expectedGenerationCount: 1 | 2 | 4;
-  /** The nodes whose new results it needs: those of the same request, and whatever it waited for. */
+  /** Ids of the nodes whose new results the job needs. */
   dependencies: readonly string[];
   status: QueueJobStatus;
   failurePolicy: FailurePolicy;
-  /** What the job was planned with: when the node says something else, the job is out of date. */
+  /** The node's settings when the job was planned. If they have changed since, the job is outdated. */
   inputSignature: string;
-  /** Waits until somebody releases it. */
+  /** The job waits until a later request starts it. */
   held: boolean;
-  /** The run of the request that did. */
+  /** The run id of the request that started a held job. */
   releasedBy?: string;
   order: number;
   updatedAt?: string;
   awaitingPromptImprovement?: boolean;
-  /** The order was sent, so that it must never be sent again, even if no record knows it any more. */
+  /**
+   * The order was sent to the provider, so it must never be sent again, even if the backend has
+   * lost it.
+   */
   isSent?: boolean;
-  /** Given up, or a part of it, too late to be sure that it costs nothing: the queue offers what it still brings. */
+  /** The job was cancelled after its order was sent. It may still cost money and bring a result. */
   mayStillCome?: boolean;
-  /** It did bring something after all. */
+  /** A cancelled job has brought a result after all. */
   cameLate?: boolean;
-  /** Since it runs, or has ended. */
+  /** What was ordered and its outcome. Missing until the job starts. */
   record?: RunRecord;
-  /** The person has seen how it ended. */
+  /** The person has seen the outcome. */
   isRead?: boolean;
 }
 
-/** One request that was accepted. */
+/** An accepted request, with a job for each of its nodes. */
 export interface QueueRun {
   runId: string;
   origin: QueueOrigin;
@@ -47,9 +50,9 @@ export interface QueueRun {
 }
 
 export interface QueueState {
-  /** The project that the queue belongs to; nothing until its first save. */
+  /** The project of the queue. Missing until the project is saved for the first time. */
   workflowId?: string;
-  /** In queue order; finished jobs stay as history. */
+  /** Sorted by `order`. Finished jobs stay as history. */
   jobs: readonly QueueJob[];
   runs: readonly QueueRun[];
 }

@@ -16,7 +16,7 @@ export const snapshotNode = (node: WorkflowNode | undefined) =>
     errorMessage: node.errorMessage,
   };
 
-/** What a step of the queue did, for whoever looks into why a node does not start. */
+/** Logs which jobs each step starts, and why jobs wait while none is running. */
 export function createStepLog(getNode: (id: string) => WorkflowNode | undefined) {
   let lastWaiting = '';
 

@@ -11,9 +11,9 @@ import { hasOutput, passesInputOn } from './node-readiness.ts';
 import type { FailurePolicy, QueueJob, QueueOrigin, QueueRun } from './queue-job.ts';
 
 export interface PlanOptions {
-  /** With "dependency_graph" also what the targets need and do not have yet. */
+  /** With "dependency_graph", inputs of the targets that have no result yet are planned too. */
   mode: 'targets_only' | 'dependency_graph';
-  /** The imported nodes that are to be generated all the same. All others stay as they are. */
+  /** Imported nodes to generate anyway. Others keep their media. */
   remakeNodeIds?: readonly string[];
   origin?: QueueOrigin;
   failurePolicy?: FailurePolicy;
@@ -24,11 +24,11 @@ export interface PlanOptions {
 export interface QueuePlan {
   run: QueueRun;
   jobs: readonly QueueJob[];
-  /** Node ids level by level: each level needs only those before it. */
+  /** Node ids in levels. The nodes of a level depend only on earlier levels. */
   parallelGroups: readonly (readonly string[])[];
 }
 
-/** One run with a job for each node; throws when the nodes can't be put in an order. */
+/** Plans a run with one job for each node. Throws when the nodes depend on each other in a circle. */
 export function buildQueuePlan(
   nodes: readonly WorkflowNode[],
   targetNodeIds: readonly string[],
@@ -73,7 +73,10 @@ export const countGenerations = (node: WorkflowNode) =>
 
 const signatures = new WeakMap<WorkflowNode, string>();
 
-/** Compared as texts: the fields and their order are part of what is stored with a queue. */
+/**
+ * The node's settings and inputs as a text, to notice changes. Saved queues contain these texts, so
+ * neither the fields nor their order may change.
+ */
 export function signInputs(node: WorkflowNode) {
   let signature = signatures.get(node);
   if (!signature) {
@@ -98,13 +101,13 @@ export function signInputs(node: WorkflowNode) {
   return signature;
 }
 
-/** What a job remembers of its node, to tell whether that has changed since. */
+/** The fields of a job that describe the current state of its node. */
 export const readInputs = (node: WorkflowNode) => ({
   inputSignature: signInputs(node),
   expectedGenerationCount: countGenerations(node),
 });
 
-/** The targets and everything above them that has no output yet, parents before children. */
+/** The targets and all of their inputs that have no result yet, inputs first. */
 function findUnfinished(targetIds: readonly string[], index: NodeIndex) {
   const targets = new Set(targetIds);
   const finished = new Set<string>();

@@ -9,7 +9,7 @@ import { asSaved, openWindow } from './testing.ts';
 
 declare const process: { env: Record<string, string | undefined> };
 
-/** More of them, or others, when asked for. */
+/** The environment can set how many random stories run, and from which seed. */
 const ROUNDS = Number(process.env.QUEUE_TEST_ROUNDS ?? 30);
 const FIRST_SEED = Number(process.env.QUEUE_TEST_SEED ?? 1);
 const STEPS = 40;
@@ -96,7 +96,7 @@ async function runOnce(dice: Dice) {
     async restart() {
       const { nodes } = open.canvas.getState();
       open.queue.close();
-      // Either the last save or the draft of what was on screen.
+      // The project opens from its last save or from the draft of unsaved changes.
       open = await openWindow(chance(0.5) ? asSaved(nodes) : nodes, { provider, storage });
     },
     async visitOther() {
@@ -117,11 +117,11 @@ async function runOnce(dice: Dice) {
   for (const { runId, nodeId, held, failurePolicy } of open.jobs().filter(isLive)) {
     const { nodes } = open.canvas.getState();
     const wait = describeWait(nodeId, open.jobs(), indexNodes(nodes));
-    // Whatever it waits for, the person can start it, or something that it waits for does wait.
+    // Every wait has a reason that names what the person can start, or what the node waits for.
     const isExplained = /^Waits for “|^Generate starts it$/.test(wait?.reason ?? '');
     expect(isExplained, `${nodeId}: ${wait?.reason}`).toBe(true);
     if (failurePolicy === 'halt_dependents') expect(wait?.reason).not.toMatch(/which failed$/);
-    // Only who was told to wait does, or who needs a node that has nothing or did not get done.
+    // A job waits only if it is held, or needs a node that has no result or whose last job failed.
     const isMissing = (id: string) => {
       const latest = open.jobs().findLast((job) => job.nodeId === id);
       return !open.node(id).resultUrl || (latest !== undefined && latest.status !== 'done');
@@ -146,7 +146,8 @@ async function runOnce(dice: Dice) {
     for (const run of runs) {
       expect(run.status).toBe(getRunStatus(jobs.filter(({ runId }) => runId === run.runId)));
     }
-    // The provider takes money once for a job id: whatever it got must be a job that was asked for.
+    // The provider charges each job id once, so every id that it got must belong to an accepted
+    // job.
     expect([...provider.jobs.keys()].filter((jobId) => !accepted.has(jobId))).toEqual([]);
   }
 }

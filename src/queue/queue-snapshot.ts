@@ -3,7 +3,7 @@ import { isLive, type QueueJob, type QueueRun, type QueueState } from './queue-j
 const KEY = 'morlavex.queue.runtime.v1';
 const VERSION = 1;
 
-/** What a project's queue is kept as while another project is open or the application is not. */
+/** The saved queue of a project, from which it continues when the project is opened again. */
 export interface DurableQueueSnapshot {
   version: typeof VERSION;
   workflowId: string;
@@ -25,7 +25,7 @@ export function writeSnapshot(storage: QueueStorage, workflowId: string, queue: 
   }
 }
 
-/** Each job has a line of its own: where a long queue is kept, only those that changed are written. */
+/** The snapshot as JSON with one job per line, because the shell stores only the changed lines. */
 function textOf(workflowId: string, { jobs, runs }: QueueState) {
   const snapshot: Omit<DurableQueueSnapshot, 'queue'> = {
     version: VERSION,
@@ -42,7 +42,7 @@ const lines = new WeakMap<QueueJob, string>();
 function lineOf(job: QueueJob) {
   let line = lines.get(job);
   if (!line) {
-    // Only jobs that may still run are compared with their nodes; the others are many.
+    // Finished jobs need no signature, and there are many of them.
     line = JSON.stringify(isLive(job) ? job : { ...job, inputSignature: '' });
     lines.set(job, line);
   }

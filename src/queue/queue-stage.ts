@@ -1,7 +1,7 @@
 import type { QueueJobStatus } from '../../shared/agent/queue-ledger.ts';
 import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
 
-/** What the backend last said about a node's running generation. */
+/** The latest status of a running generation from the backend. */
 type LiveStatus = Partial<GenerationStatusResponse>;
 
 export interface QueueJobStage {
@@ -10,7 +10,7 @@ export interface QueueJobStage {
   tone: 'active' | 'recovering' | 'success' | 'error';
 }
 
-/** What giving up means once an order is on its way. */
+/** The warning when a generation is cancelled after its order was sent. */
 export const LATE_RESULT = 'It may still be charged. A result that comes later waits in the queue.';
 
 const normalizeStageToken = (value: unknown) =>
@@ -18,7 +18,7 @@ const normalizeStageToken = (value: unknown) =>
     .trim()
     .toLowerCase();
 
-/** How far a generation is, in words: what the backend says goes before what the queue knows. */
+/** The stage of a job for the queue panel. The backend's status takes precedence over the queue's. */
 export function getQueueJobStage(live: LiveStatus | undefined, job: QueueJobStatus): QueueJobStage {
   const { status, label, detail, errorMessage, provider = 'Provider' } = live ?? {};
   const phase = normalizeStageToken(live?.phase);

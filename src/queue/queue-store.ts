@@ -14,13 +14,13 @@ interface QueueStoreOptions {
   canvas: Canvas;
   storage: QueueStorage;
   isPromptBeingImproved(nodeId: string): boolean;
-  /** Jobs may have been set running. */
+  /** Called after each change. Jobs may have the status "running" now. */
   onStep(): void;
 }
 
 export type QueueStore = ReturnType<typeof createQueueStore>;
 
-/** The jobs and runs, which change by events only. Their nodes and the snapshot follow. */
+/** The jobs and runs. They change only through events, which also update the nodes and the snapshot. */
 export function createQueueStore(options: QueueStoreOptions) {
   const { canvas, storage, isPromptBeingImproved, onStep } = options;
   const store = createStore<QueueState>(() => ({
@@ -36,8 +36,8 @@ export function createQueueStore(options: QueueStoreOptions) {
     const before = store.getState();
     if (state !== before) {
       store.setState({ ...state, workflowId: before.workflowId }, true);
-      if (isAdding) snapshot.keepLater();
-      else snapshot.keepSoon();
+      if (isAdding) snapshot.markChanged();
+      else snapshot.saveSoon();
     }
     patchNodes(canvas, patches);
     onStep();
@@ -61,20 +61,20 @@ export function createQueueStore(options: QueueStoreOptions) {
     install,
     handle,
 
-    /** Only says that the nodes are queued. Whoever adds them keeps the snapshot and looks after them. */
+    /** Adds jobs without starting or saving them. The caller does both afterwards. */
     add(addition: QueueAddition) {
       isAdding = true;
       handle({ kind: 'add', ...addition });
       isAdding = false;
     },
 
-    /** Something around the queue has changed. */
-    look() {
-      if (!isAdding && store.getState().jobs.length > 0) handle({ kind: 'look' });
+    /** Updates the queue after a change of the canvas or of a prompt improvement. */
+    refresh() {
+      if (!isAdding && store.getState().jobs.length > 0) handle({ kind: 'refresh' });
     },
 
     close() {
-      snapshot.keepNow();
+      snapshot.saveNow();
       isClosed = true;
     },
   };

@@ -8,31 +8,31 @@ import {
   type WorkflowNode,
 } from '../../shared/workflow-node.ts';
 import type { NodeIndex } from '../document/node-index.ts';
-import { findMaker, hasOutput } from './node-readiness.ts';
+import { findProducer, hasOutput } from './node-readiness.ts';
 import { isLive, type QueueJob } from './queue-job.ts';
 
-/** How many are made at the same time. */
-export const LIMITS = { image: 5, video: 3 };
+/** How many jobs of each kind can run at the same time. */
+export const MAX_RUNNING_JOBS = { image: 5, video: 3 };
 
-export const kindOf = (node: WorkflowNode) => (isVideoNode(node) ? 'video' : 'image');
+export const jobKindOf = (node: WorkflowNode) => (isVideoNode(node) ? 'video' : 'image');
 
-/** All jobs of each node, oldest first. */
+/** The jobs of each node by its id, oldest first. */
 export type Attempts = ReadonlyMap<string, readonly QueueJob[]>;
 
 export interface MissingInput {
   parent: WorkflowNode;
-  /** The parent's own job, when there is one under way. */
+  /** The parent's queued or running job, if it has one. */
   job: QueueJob | undefined;
 }
 
-/** What a job can't start without, and does not have yet. */
+/** The inputs that the job still has to wait for. */
 export function findMissingInputs(
   { dependencies }: Pick<QueueJob, 'dependencies'>,
   node: WorkflowNode,
   nodes: NodeIndex,
   attempts: Attempts,
 ): readonly MissingInput[] {
-  /** Whoever waited for a new result is not content with the old one. */
+  /** Whether the job needs a new result of this input, which isn't there yet. */
   const isAwaited = (input: WorkflowNode) => {
     const latest = attempts.get(input.id)?.at(-1);
     const isRenewed = latest ? latest.status === 'done' : input.status !== 'error';
@@ -41,20 +41,21 @@ export function findMissingInputs(
   return node.parentIds.flatMap((id) => {
     const parent = nodes.get(id);
     if (!parent || !canRunNode(parent)) return [];
-    const maker = findMaker(parent, node, nodes);
-    // A style may consist of words alone.
+    const maker = findProducer(parent, node, nodes);
+    // A style can consist of text only, so it needs no result.
     const isThere = hasOutput(maker) || !canGenerateNode(maker);
     const missing = [parent, maker].find(isAwaited) ?? (isThere ? undefined : maker);
     return missing ? [{ parent: missing, job: attempts.get(missing.id)?.find(isLive) }] : [];
   });
 }
 
-/** Whether the input failed and nobody makes it again: to wait for it would be to wait for ever. */
-export const isLost = ({ parent, job }: MissingInput) => !job && parent.status === 'error';
+/** Whether the input failed and isn't queued again, so that waiting for it is pointless. */
+export const hasFailedForGood = ({ parent, job }: MissingInput) =>
+  !job && parent.status === 'error';
 
-export const nameOf = (node: WorkflowNode) => `“${createNodeDisplayTitle(node)}”`;
+export const quoteTitle = (node: WorkflowNode) => `“${createNodeDisplayTitle(node)}”`;
 
-/** Why a queued node has not started, and what the person can start to bring it on. */
+/** The reason why a queued node hasn't started, with the node that the person can start to continue. */
 export interface Wait {
   reason: string;
   startNodeId?: string;
@@ -84,9 +85,9 @@ export function describeWait(
   if (job.awaitingPromptImprovement) return { reason: 'Its prompt is being improved' };
   const [missing] = findMissingInputs(job, node, nodes, attempts);
   if (missing) return describeMissing(missing);
-  const kind = kindOf(node);
+  const kind = jobKindOf(node);
   const things = kind === 'video' ? 'clips' : 'pictures';
-  return { reason: `${LIMITS[kind]} ${things} are made at a time` };
+  return { reason: `${MAX_RUNNING_JOBS[kind]} ${things} are made at a time` };
 }
 
 function thingOf(node: WorkflowNode) {
@@ -95,7 +96,7 @@ function thingOf(node: WorkflowNode) {
 }
 
 function describeMissing({ parent, job }: MissingInput): Wait {
-  const name = nameOf(parent);
+  const name = quoteTitle(parent);
   const start = { startNodeId: parent.id, startLabel: `Generate ${name}` };
   if (job?.held) return { reason: `Waits for ${name}, which Generate starts`, ...start };
   if (job || parent.status === 'loading') return { reason: `Waits for ${name}` };

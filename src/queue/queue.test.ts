@@ -112,7 +112,7 @@ test.each([
   expect(node('child').status).toBe('idle');
   expect([...provider.jobs.values()].map(({ nodeId }) => nodeId)).not.toContain('child');
 
-  // Whoever asks afterwards has seen what there is.
+  // Queued again after the cancellation, the child uses the existing result of its input.
   press('child');
   expect(node('child').status).toBe('loading');
 });
@@ -163,10 +163,10 @@ test('nobody waits for a failed input that nobody makes again; another try makes
   expect(node('b')).toMatchObject({
     status: 'error',
     errorMessage: 'This needs “A”, which failed.',
-    // From here the card knows it after a restart, too.
+    // The details are saved with the project, so the card shows the error after a restart too.
     generationErrorDetails: { message: 'This needs “A”, which failed.' },
   });
-  // Held jobs and others can't start in one request.
+  // Held jobs and new ones need separate requests.
   queue.triggerQueue({ targetNodeId: 'a', autoStart: false });
   queue.startNodes(['b']);
   expect(states()).toEqual(['b failed', 'a running', 'b queued']);
@@ -371,7 +371,7 @@ test('after a restart a running job goes on under its id, and a queued one waits
   const before = await openWindow(nodes);
   const { runId } = before.queue.triggerQueue({ targetNodeIds: ['a', 'b', 'old', 'quick'] });
   await before.provider.finish(`${runId}:quick`);
-  // The last change of the queue did not reach the disk any more.
+  // The last change of the queue was not saved.
   const [key, text] = [...before.storage.texts][0]!;
   before.storage.texts.set(key, text.replace('"status":"done"', '"status":"running"'));
   before.queue.close();
@@ -427,7 +427,7 @@ test.each([
   const storage = createFakeStorage();
   const [[key, text]] = [...before.storage.texts] as [[string, string]];
   storage.texts.set(key, JSON.stringify({ ...JSON.parse(text), ...damage }));
-  // The draft of the canvas still knows the node as queued.
+  // In the draft of the canvas, the node is still queued.
   const { states, node } = await openWindow(before.canvas.getState().nodes, {
     provider: createFakeProvider(),
     storage,

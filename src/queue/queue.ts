@@ -16,8 +16,8 @@ export interface PromptImprovements {
 export type Queue = ReturnType<typeof createQueue>;
 
 /**
- * The generation queue of the open canvas. It belongs to one project: while another is open it
- * waits in its snapshot, and goes on from there.
+ * Creates the generation queue of a window. Each project has its own jobs: they are saved when
+ * another project opens, and continue when theirs is opened again.
  */
 export function createQueue(
   canvas: Canvas,
@@ -36,14 +36,14 @@ export function createQueue(
   const removed = createRemovedNodes(canvas, generator);
   const unsubscribe = [
     followCanvas({ canvas, queue, launcher, removed, storage }),
-    improvements.subscribe(queue.look),
+    improvements.subscribe(queue.refresh),
   ];
 
   const wasSent = (jobId: string) =>
     queue.store.getState().jobs.some((job) => job.jobId === jobId && job.isSent);
 
   return {
-    /** To follow the jobs and runs. Within one project, a job that is gone was removed. */
+    /** The jobs and runs. */
     store: queue.store,
 
     ...createRequests(canvas, queue, afterDrawing),
@@ -56,10 +56,10 @@ export function createQueue(
     },
     wasSent,
 
-    /** The person has seen the history. */
+    /** Marks all finished jobs as seen by the person. */
     markRead: () => queue.handle({ kind: 'read' }),
 
-    /** Whatever is still being made then no longer counts for it, nor changes what it has written. */
+    /** Saves the queue and stops it. Generations that are still running no longer change it. */
     close() {
       queue.close();
       launcher.close();

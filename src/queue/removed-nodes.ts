@@ -4,7 +4,7 @@ import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
 import { findNodeOrStack, idsWithin } from '../document/stacks/combined-nodes.ts';
 import type { Canvas } from '../document/store.ts';
 import type { NodeGenerator } from './node-generator.ts';
-import { settle } from './node-readiness.ts';
+import { restingPatch } from './node-readiness.ts';
 import { patchNodes } from './patch-nodes.ts';
 import { isLive, type QueueState } from './queue-job.ts';
 import { describeRun } from './run-record.ts';
@@ -17,13 +17,13 @@ interface RemovedNode {
 
 export type RemovedNodes = ReturnType<typeof createRemovedNodes>;
 
-/** The nodes that were deleted with jobs of theirs: undo brings both back. */
+/** Remembers deleted nodes with their jobs, because undo brings both back. */
 export function createRemovedNodes(canvas: Canvas, generator: NodeGenerator) {
   const removed = new Map<string, RemovedNode>();
   return {
     clear: () => removed.clear(),
 
-    /** Undo may bring a node back: it then goes on with what is being made for it, or waits again. */
+    /** Remembers the deleted nodes with their jobs, and cancels the running ones. */
     remember(gone: readonly WorkflowNode[], { jobs, runs }: QueueState) {
       const runOf = new Map(runs.map((run) => [run.runId, run]));
       const jobsOf = Map.groupBy(jobs, ({ nodeId }) => nodeId);
@@ -39,17 +39,18 @@ export function createRemovedNodes(canvas: Canvas, generator: NodeGenerator) {
         }
         const jobId = live?.status === 'running' ? live.jobId : node.generationJobId;
         if (jobId) generator.abandon(node.id, jobId);
-        // Given up before anything was ordered: nobody would go on with it.
+        // The job was cancelled before it ordered anything, so nothing would continue it after
+        // undo.
         if (node.status === 'queued' && live?.status !== 'queued') starting.push(node);
       }
       patchNodes(
         canvas,
-        starting.map((node) => [node.id, settle(node)]),
+        starting.map((node) => [node.id, restingPatch(node)]),
       );
     },
 
-    /** The jobs of those that are there again. */
-    takeBack(nodes: readonly WorkflowNode[]): RemovedJob[] {
+    /** Returns the jobs of the nodes that undo has brought back. */
+    takeReturnedJobs(nodes: readonly WorkflowNode[]): RemovedJob[] {
       if (removed.size === 0) return [];
       const index = indexNodes(nodes);
       const returned = [...removed.values()].filter(({ node }) => index.has(node.id));
@@ -57,23 +58,26 @@ export function createRemovedNodes(canvas: Canvas, generator: NodeGenerator) {
       return returned.flatMap((one) => describeReturn(one, index));
     },
 
-    /** Undo then brings the nodes back at rest: nobody expects it to start what was cancelled. */
+    /**
+     * Takes deleted nodes out of the queue, so that undo doesn't start jobs that were cancelled
+     * meanwhile.
+     */
     cancelWaiting(runId?: string) {
       const waiting = [...removed.values()].filter(({ jobs }) =>
         jobs.some(({ job }) => job.status === 'queued' && (!runId || job.runId === runId)),
       );
       patchNodes(
         canvas,
-        waiting.map(({ node }) => [node.id, settle(node)]),
+        waiting.map(({ node }) => [node.id, restingPatch(node)]),
       );
     },
   };
 }
 
-/** A job goes on only if its node still waits for it, or has got what it made meanwhile. */
+/** The jobs of a returned node. Those that the node no longer waits for are cancelled. */
 function describeReturn(removed: RemovedNode, nodes: NodeIndex): RemovedJob[] {
   const node = nodes.get(removed.node.id)!;
-  // Its run may have ended meanwhile, or have been given up.
+  // The run may have finished while the node was deleted.
   const hasNews =
     node.status === 'error' || getNodeDisplayUrl(node) !== getNodeDisplayUrl(removed.node);
   return removed.jobs.map(({ job, run }) => {
@@ -84,6 +88,6 @@ function describeReturn(removed: RemovedNode, nodes: NodeIndex): RemovedJob[] {
   });
 }
 
-/** The nodes that are neither on the canvas any more nor in one that is. */
-export const findGone = (before: readonly WorkflowNode[], now: readonly WorkflowNode[]) =>
+/** The nodes that were deleted. Nodes that were moved into a stack still exist. */
+export const findRemovedNodes = (before: readonly WorkflowNode[], now: readonly WorkflowNode[]) =>
   now.length < before.length ? before.filter(({ id }) => !findNodeOrStack(id, now)) : [];

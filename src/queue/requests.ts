@@ -1,12 +1,12 @@
 import type { Canvas } from '../document/store.ts';
 import { isNodeGenerationBlocked } from './generation-gate.ts';
-import { findFailedInputs, wouldWaitInVain } from './lacking-inputs.ts';
+import { findFailedInputs, hasUnqueuedInputs } from './lacking-inputs.ts';
 import { planRequest, type QueueAddition, type QueueRequest } from './plan-request.ts';
 import { isLive } from './queue-job.ts';
 import { logQueue, snapshotNode } from './queue-log.ts';
 import type { QueueStore } from './queue-store.ts';
 
-/** How nodes come into the queue. */
+/** The functions that put nodes into the queue. */
 export function createRequests(
   canvas: Canvas,
   queue: QueueStore,
@@ -33,19 +33,19 @@ export function createRequests(
   }
 
   /**
-   * The cards say at once that they are queued. Then the window draws between the steps, of which each
-   * is long for a thousand jobs. None is ordered before all of them are written down.
+   * Shows the nodes as queued, saves the queue, and only then starts jobs. With a thousand jobs
+   * each of these steps takes long, so the window draws in between.
    */
   function add(addition: QueueAddition, log: () => void) {
     queue.add(addition);
     afterDrawing(() => {
       log();
-      queue.snapshot.keepNow();
-      afterDrawing(queue.look);
+      queue.snapshot.saveNow();
+      afterDrawing(queue.refresh);
     });
   }
 
-  /** Those of the nodes that need what has failed, after whatever they don't have. */
+  /** The given nodes whose inputs have failed, with all inputs that must be generated before them. */
   function findLackingInputs(nodeIds: readonly string[]) {
     const { jobs } = queue.store.getState();
     const targetNodeIds = findFailedInputs(nodeIds, jobs, canvas.getState().nodes);
@@ -57,18 +57,18 @@ export function createRequests(
   return {
     triggerQueue,
 
-    /** The nodes that a request would start, each with what it needs. */
-    foresee: (request: QueueRequest) => plan(request).answer.enqueuedNodeIds,
+    /** The ids of all nodes that a request would start, including missing inputs. */
+    findNodesToStart: (request: QueueRequest) => plan(request).answer.enqueuedNodeIds,
 
     /**
-     * Each after those of them that it needs; where something failed, also after what is lacking. An
-     * imported node is generated only when it is asked for by itself. False when all of them are under
-     * way already.
+     * Starts the nodes, inputs first. Failed inputs are generated again. An imported node is
+     * generated only if it is the only one given. Returns false when all of the nodes are already
+     * queued or running.
      */
     startNodes(nodeIds: readonly string[]) {
       const remakeNodeIds = nodeIds.length === 1 ? nodeIds : [];
       const meant = new Set([...findLackingInputs(nodeIds), ...nodeIds]);
-      // One request can't do both: set free what is held, run by run, and queue the others.
+      // A request either starts the held jobs of one run or adds new jobs, so there may be several.
       const held = queue.store
         .getState()
         .jobs.filter((job) => job.held && isLive(job) && meant.delete(job.nodeId));
@@ -81,8 +81,8 @@ export function createRequests(
       return answers.some(({ ok }) => ok);
     },
 
-    /** Whether one of the nodes would wait for something that nobody has asked for. */
-    waitInVain: (nodeIds: readonly string[]) =>
-      wouldWaitInVain(nodeIds, queue.store.getState().jobs, canvas.getState().nodes),
+    /** Whether a node would wait forever, for an input that is neither generated nor queued. */
+    hasUnqueuedInputs: (nodeIds: readonly string[]) =>
+      hasUnqueuedInputs(nodeIds, queue.store.getState().jobs, canvas.getState().nodes),
   };
 }

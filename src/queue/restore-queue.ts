@@ -1,7 +1,7 @@
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
-import { settle } from './node-readiness.ts';
+import { restingPatch } from './node-readiness.ts';
 import {
   getRunStatus,
   isLive,
@@ -14,9 +14,9 @@ import type { DurableQueueSnapshot } from './queue-snapshot.ts';
 import { addOutcome } from './run-record.ts';
 
 /**
- * The queue of a project that has just been opened, and what its nodes have to say again: saving
- * made them final. A job that was running goes on under its old id, so that the backend answers
- * what became of it instead of starting anew.
+ * Restores the queue of a project that has just been opened, and the "queued" status of its nodes,
+ * which a saved project doesn't contain. A running job keeps its id, so that the backend returns
+ * its result instead of starting a new generation.
  */
 export function restoreQueue(
   snapshot: DurableQueueSnapshot | undefined,
@@ -45,8 +45,8 @@ export function restoreQueue(
   });
 
   const patches = new Map<string, NodePatch>();
-  // Whoever was queued without a job that is still known would wait for ever.
-  for (const node of nodes) if (node.status === 'queued') patches.set(node.id, settle(node));
+  // A queued node without a job would wait forever.
+  for (const node of nodes) if (node.status === 'queued') patches.set(node.id, restingPatch(node));
   for (const { nodeId } of jobs.filter(isLive)) patches.set(nodeId, { status: 'queued' });
   return { state: { jobs, runs }, patches };
 }
@@ -78,7 +78,7 @@ function restoreJob(
   };
 }
 
-/** An older result says nothing about the run that was under way. */
+/** The status of a job that was running. Only a result that is newer than the job can be its own. */
 function resume({ updatedAt = '' }: QueueJob, node: WorkflowNode) {
   if (node.status === 'error') return 'failed';
   const madeAt = node.providerGeneration?.generatedAt;

@@ -11,8 +11,8 @@ interface RunData {
 }
 
 /**
- * What is known of some generations, for a report: without prompts, media or anything secret. The
- * oldest ones are left out where the text would be longer than it may be.
+ * The technical data of generations as JSON for a report, without prompts, media or secrets. If the
+ * text is longer than allowed, it leaves out the oldest log entries.
  */
 export function buildRunDataExport(data: RunData, longest = Number.POSITIVE_INFINITY): string {
   const text = describe(data);
@@ -103,7 +103,10 @@ function summarizeApiLogEntryForRunData(entry: ApiLogEntry) {
 
 const redact = (text: unknown) => (typeof text === 'string' ? redactApiLogValue(text) : undefined);
 
-/** Requests to the shell are named by their message, all others by their path alone. */
+/**
+ * The address of a request without its host and query. Requests to the shell keep their full
+ * address.
+ */
 function transportOf(url: string) {
   if (url.startsWith('ipc://')) return url;
   return URL.parse(url, 'http://localhost')?.pathname ?? url.split('?', 1)[0];

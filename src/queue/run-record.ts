@@ -7,26 +7,27 @@ import type { NodeIndex } from '../document/node-index.ts';
 import { resultUrlsOf } from '../document/results/image-results.ts';
 import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
 
-/** What a run was asked for and what became of it, whatever its node says later. */
+/** What a job has ordered and its outcome. Later changes of the node don't affect it. */
 export interface RunRecord {
   title: string;
   prompt: string;
   model?: string;
   resultUrl?: string;
-  /** All that this run has made, without the results of earlier ones. */
+  /** All results of this run, without those of earlier runs. */
   resultUrls?: readonly string[];
-  /** How many pictures were ordered, when it was more than one. */
+  /** The number of pictures ordered, if more than one. */
   ordered?: number;
-  /** How a clip ends, known a moment after the clip. */
+  /** The last frame of a clip, which is extracted shortly after the clip arrives. */
   lastFrame?: string;
-  /** Why it failed. */
+  /** Why the run failed. */
   reason?: string;
 }
 
 const records = new WeakMap<WorkflowNode, RunRecord>();
 
 export function describeRun(node: WorkflowNode, nodes: NodeIndex): RunRecord {
-  // Connected texts may be all that it says, but one scene has many shots.
+  // Without a prompt of its own, the node is titled by its connected texts. Those can change any
+  // time, so no record is reused.
   if (!node.prompt) return describe(node, assemblePrompt(node, nodes));
   const record = records.get(node) ?? describe(node, node.prompt);
   records.set(node, record);
@@ -40,7 +41,7 @@ const describe = (node: WorkflowNode, words: string): RunRecord => ({
   ordered: node.type === 'Image' && node.variationCount !== 1 ? node.variationCount : undefined,
 });
 
-/** With what the node has just got, and what it lacks. */
+/** Adds the node's new results and error to the record. */
 export const addOutcome = (record: RunRecord, node: WorkflowNode): RunRecord => ({
   ...record,
   resultUrl: node.status === 'success' ? getNodeDisplayUrl(node) : undefined,
@@ -48,7 +49,7 @@ export const addOutcome = (record: RunRecord, node: WorkflowNode): RunRecord => 
   reason: node.errorMessage,
 });
 
-/** A run puts its pictures behind the earlier ones, and the card then shows its first. */
+/** The results of the latest run. They come last, and the card shows the first of them. */
 function newestResultsOf(node: WorkflowNode): readonly string[] {
   if (node.type !== 'Image') return [getNodeDisplayUrl(node) ?? ''].filter(Boolean);
   if (node.imageVariations) return node.imageVariations.flatMap(({ url }) => url ?? []);
@@ -56,6 +57,6 @@ function newestResultsOf(node: WorkflowNode): readonly string[] {
   return urls.slice(clampIndex(node.carouselIndex, urls.length));
 }
 
-/** Whether the node knows by now how the clip of this run ends. */
+/** Whether the last frame of the run's clip has arrived and is missing in the record. */
 export const hasNewFrame = ({ resultUrl, lastFrame }: RunRecord, node: WorkflowNode) =>
   !lastFrame && isVideoNode(node) && Boolean(node.lastFrame) && node.resultUrl === resultUrl;

@@ -2,28 +2,28 @@ import type { StoreApi } from 'zustand/vanilla';
 import type { QueueState } from './queue-job.ts';
 import { type QueueStorage, writeSnapshot } from './queue-snapshot.ts';
 
-/** Writes down what has changed in the queue, once its project is saved. */
+/** Saves the queue after changes. The queue of a project that was never saved isn't stored. */
 export function createSnapshotKeeper(store: StoreApi<QueueState>, storage: QueueStorage) {
   let hasChanged = false;
 
-  function keepNow() {
+  function saveNow() {
     const queue = store.getState();
     if (hasChanged && queue.workflowId) writeSnapshot(storage, queue.workflowId, queue);
     hasChanged = false;
   }
 
   return {
-    keepNow,
+    saveNow,
 
-    /** With the next `keepNow`. */
-    keepLater() {
+    /** Leaves the change to the next call of `saveNow`. */
+    markChanged() {
       hasChanged = true;
     },
 
-    /** Once for all that one event changes: of a thousand jobs it is a long text. */
-    keepSoon() {
+    /** Saves once after all changes of the current event, because a long queue takes long to write. */
+    saveSoon() {
       hasChanged = true;
-      queueMicrotask(keepNow);
+      queueMicrotask(saveNow);
     },
   };
 }

@@ -4,7 +4,7 @@ import { describeUnfinished } from './unfinished.ts';
 
 vi.mock('../backend/shell.ts', () => ({ callShell: vi.fn() }));
 
-/** The queue as it was when the project was left, and what the backend says of its orders now. */
+/** Saves a queue with these job statuses, and lets the backend answer with these order statuses. */
 function leave(jobs: readonly string[], orders: readonly string[]) {
   const queue = jobs.map((status, index) => ({ jobId: `${index}`, nodeId: `${index}`, status }));
   const snapshot = JSON.stringify({ version: 1, workflowId: 'film', queue });

@@ -1,16 +1,19 @@
 import { countWithNoun } from '../../shared/count.ts';
 import { getGenerationStatus } from '../backend/generation.ts';
-import { readQueue } from '../backend/kept-queues.ts';
+import { readQueue } from '../backend/queue-storage.ts';
 import { isLive, type QueueJob } from './queue-job.ts';
 import { readSnapshot } from './queue-snapshot.ts';
 
-/** What is made or to be made in a project, open or not, and what that means for whoever deletes it. */
+/**
+ * A warning for the deletion of a project, if it has unfinished generations. The project may be
+ * closed.
+ */
 export async function describeUnfinished(workflowId: string): Promise<string | undefined> {
   const kept = await readQueue(workflowId).catch(() => null);
   const live = readSnapshot({ getItem: () => kept }, workflowId)?.queue.filter(isLive) ?? [];
   const waiting = live.filter(({ status }) => status === 'queued');
   const running = live.filter(({ status }) => status === 'running');
-  const isPending = await Promise.all(running.map((job) => isStillMade(job, workflowId)));
+  const isPending = await Promise.all(running.map((job) => isStillRunning(job, workflowId)));
   const pending = isPending.filter(Boolean).length;
   const unfinished = waiting.length + pending;
   if (unfinished === 0) return undefined;
@@ -19,8 +22,11 @@ export async function describeUnfinished(workflowId: string): Promise<string | u
   return `${countWithNoun(unfinished, 'generation')} in it ${what} finished.${costs}`;
 }
 
-/** The queue of a project that isn't open doesn't hear when its last orders end. */
-async function isStillMade({ nodeId, jobId }: QueueJob, workflowId: string) {
+/**
+ * Asks the backend whether a job is still running. The saved queue of a closed project is out of
+ * date.
+ */
+async function isStillRunning({ nodeId, jobId }: QueueJob, workflowId: string) {
   const answer = await getGenerationStatus(nodeId, workflowId, jobId).catch(() => undefined);
   return answer?.status === 'pending';
 }

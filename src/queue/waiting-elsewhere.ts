@@ -4,7 +4,7 @@ import type { WaitingQueue } from '../../shared/library-documents.ts';
 import { callShell } from '../backend/shell.ts';
 import { canvas } from '../document/store.ts';
 
-/** The projects whose queues wait because another one is open. */
+/** The other projects with queued generations. These wait until their project is opened again. */
 export async function findWaitingElsewhere(): Promise<WaitingQueue[]> {
   const waiting = await callShell('waiting-queues').catch((error) => {
     console.warn('[Queue Debug] failed to look for waiting queues:', messageOf(error));

@@ -4,8 +4,8 @@ import { asObject, type Fields, fieldsOf, filledTextOf } from '../../shared/fiel
 import type { Payload } from '../../shared/ipc-contracts.ts';
 import { accountRefusal } from '../../shared/services/account-refusal.ts';
 import { voiceFileName } from '../../shared/voice-file-name.ts';
-import { expectManagedSession, forgetManagedSession } from '../backend/browser/managed-session.ts';
-import { dataUrlOf } from '../backend/data-url.ts';
+import { forgetManagedSession, prepareManagedSession } from '../backend/browser/managed-session.ts';
+import { blobToDataUrl } from '../backend/data-url.ts';
 import { callShell } from '../backend/shell.ts';
 import { timeZone } from '../backend/time-zone.ts';
 import { unwrapAuthError } from './auth-errors.ts';
@@ -75,7 +75,7 @@ export function createShellAuthClient(baseUrl: string, call = callShell): AuthBa
     clearManagedCredentials: () => call('clear-managed-credentials', {}),
     async transcribeVoice(idToken, recording, durationSeconds) {
       await ensureAuthBackendBaseUrl();
-      const audioDataUrl = await dataUrlOf(recording);
+      const audioDataUrl = await blobToDataUrl(recording);
       const payload = { idToken, audioDataUrl, durationSeconds, ...timeZone() };
       return sayPlainly(call('voice-transcription', payload));
     },
@@ -153,7 +153,7 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
           headers: { ...JSON_BODY, ...timeZoneHeader() },
           body: JSON.stringify({ idToken }),
         },
-      ).then(expectManagedSession());
+      ).then(prepareManagedSession());
     },
     getEntitlement: (idToken) => send('/me/entitlement', idToken, 'Failed to load account usage'),
     ensureManagedProvider: (idToken, repairScope) =>
@@ -165,7 +165,7 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
           ...timeZoneHeader(),
         },
         body: '{}',
-      }).then(expectManagedSession()),
+      }).then(prepareManagedSession()),
     async clearManagedCredentials() {
       forgetManagedSession();
       return { success: true };

@@ -1,5 +1,5 @@
 import { report } from '../analytics/report.ts';
-import { tellBrowserAccount } from '../backend/browser/account.ts';
+import { setBrowserAccount } from '../backend/browser/account.ts';
 import { pageSettings, readDevelopmentAccount } from '../backend/page-settings.ts';
 import { callShell } from '../backend/shell.ts';
 import { createShellAuthClient, createWebAuthClient } from './auth-backend-client.ts';
@@ -30,7 +30,7 @@ export const authBackendClient = window.morlavex
   : createWebAuthClient(cloudBaseUrl);
 
 if (!window.morlavex) {
-  tellBrowserAccount({
+  setBrowserAccount({
     current() {
       // The canvas opens before the sign-in service has answered, so the stored session is used until
       // then.

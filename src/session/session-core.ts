@@ -1,7 +1,7 @@
 import { createStore } from 'zustand/vanilla';
 import type { AccountSession } from '../../shared/account-session.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
-import { keepOnlyFor } from '../backend/kept-for-account.ts';
+import { forgetOtherAccounts } from '../backend/kept-for-account.ts';
 import { loadedEmptyAccount, readAccountRecord } from './account-record.ts';
 import type { AuthBackendClient } from './auth-backend-client.ts';
 import { isAuthSessionError } from './auth-errors.ts';
@@ -130,7 +130,7 @@ export function createSessionCore({
       isWithoutUsage && userId === verifiedUserId
         ? { ...answer, usage: getState().entitlement.usage }
         : answer;
-    keepOnlyFor(userId);
+    forgetOtherAccounts(userId);
     verifiedUserId = userId;
     exchangedToken = token;
     rememberVerifiedSession(userId, session.user);
@@ -170,7 +170,7 @@ export function createSessionCore({
       const answer = await restoreLocalAccount(uid).catch(() => undefined);
       if (!answer?.restored || !isLatest()) return false;
     }
-    keepOnlyFor(uid);
+    forgetOtherAccounts(uid);
     verifiedUserId = uid;
     setState({
       session: { user: session.user },

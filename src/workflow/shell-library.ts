@@ -1,4 +1,4 @@
-import { recallQueue } from '../backend/kept-queues.ts';
+import { loadQueue } from '../backend/queue-storage.ts';
 import { callShell } from '../backend/shell.ts';
 import type { ProjectLibrary } from './project-library.ts';
 
@@ -8,7 +8,7 @@ export const shellLibrary: ProjectLibrary = {
   async load(workflowId) {
     const [workflow] = await Promise.all([
       callShell('get-workflow', { workflowId }),
-      recallQueue(workflowId),
+      loadQueue(workflowId),
     ]);
     return workflow;
   },

@@ -26,7 +26,7 @@ export async function orderNode(canvas: Canvas, takeLastFrame: TakeLastFrame, id
   };
   const runner = createGenerationRunner({
     canvas,
-    changeNode: createNodeChanges(canvas),
+    updateNode: createNodeChanges(canvas),
     activeModelIds: () => active,
     ensureWorkflowSaved: async () => 'project',
     generateImage: refuse,
@@ -38,6 +38,6 @@ export async function orderNode(canvas: Canvas, takeLastFrame: TakeLastFrame, id
     onResults() {},
     cancelGeneration: async () => ({}),
   });
-  await runner.start(id);
+  await runner.handleGenerate(id);
   return requests;
 }

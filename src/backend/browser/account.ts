@@ -1,13 +1,13 @@
 import type { ManagedScope } from '../../../shared/account-session.ts';
 import type { ProjectAccount, RememberedAccount } from '../../../shared/library-documents.ts';
 
-/** Who uses the page in a browser, where no shell knows it. */
+/** The signed-in account of a page in a browser. In the desktop application, the shell knows it. */
 export interface BrowserAccount {
   current(): ProjectAccount | undefined;
-  /** Everybody who has signed in with this browser. */
+  /** All accounts that have signed in with this browser. */
   known(): readonly RememberedAccount[];
   idToken(): Promise<string | null>;
-  /** Asks the account service for keys to the managed models; their new ones are held afterwards. */
+  /** Fetches keys for the managed models from the account service into the managed session. */
   ensureManagedProvider(idToken: string, repairScope?: ManagedScope): Promise<unknown>;
 }
 
@@ -20,7 +20,7 @@ let account: BrowserAccount = {
 
 export const browserAccount = () => account;
 
-/** The session stands above this folder, and tells it who is there. */
-export function tellBrowserAccount(known: BrowserAccount) {
+/** Called by the session, because this folder can't import it. */
+export function setBrowserAccount(known: BrowserAccount) {
   account = known;
 }

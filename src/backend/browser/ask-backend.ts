@@ -8,11 +8,11 @@ interface Question {
   /** Sent as JSON. */
   body?: object;
   headers?: Record<string, string>;
-  /** What to say of a refusal that comes without words. */
+  /** The error message for failures without one. */
   fallback: string;
 }
 
-/** Asks the backend that has served the page. */
+/** Sends a request to the backend that has served the page. */
 export async function askBackend<Answer>(
   path: string,
   { method, body, headers, fallback }: Question,
@@ -27,7 +27,7 @@ export async function askBackend<Answer>(
 
 const POLICY = /content violation detected|violated provider policy/i;
 
-/** The parsed body of a success; anything else is thrown, in words for people. */
+/** Returns the parsed body of a successful answer. Any other answer is thrown as an error for people. */
 export async function parseBackendResponse<Answer>(
   answer: Response,
   fallback: string,
@@ -66,7 +66,7 @@ function reasonOf({ error }: Fields) {
   return reason.split('\nTraceback (most recent call last):', 1)[0]?.trim();
 }
 
-/** Of an answer that is no JSON; a page of a server on the way has its words in its middle. */
+/** The error message of an answer that isn't JSON. In an HTML page, it is in the title or in `<pre>`. */
 function wordsOf(text: string, status: number) {
   if (!/<!doctype html|<html/i.test(text)) return text;
   const [, words = ''] = /<pre[^>]*>([^<]+)/i.exec(text) ?? /<title[^>]*>([^<]+)/i.exec(text) ?? [];

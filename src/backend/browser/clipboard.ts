@@ -1,5 +1,5 @@
 import type { Answer, Payload } from '../../../shared/ipc-contracts.ts';
-import { dataUrlOf } from '../data-url.ts';
+import { blobToDataUrl } from '../data-url.ts';
 import { copyPlainText } from './copy-plain-text.ts';
 
 type Content = Partial<Answer<'read-clipboard'>>;
@@ -19,7 +19,7 @@ async function readContent(): Promise<Content> {
   return {
     text: await textOf('text/plain'),
     html: await textOf('text/html'),
-    imageDataUrl: picture ? await dataUrlOf(await item.getType(picture)) : '',
+    imageDataUrl: picture ? await blobToDataUrl(await item.getType(picture)) : '',
   };
 }
 
@@ -37,14 +37,14 @@ export async function writePageClipboard({
   const content: Record<string, Blob | Promise<Blob>> = {
     ...(text !== undefined && { 'text/plain': new Blob([text], { type: 'text/plain' }) }),
     ...(html && { 'text/html': new Blob([html], { type: 'text/html' }) }),
-    // Promised, since a browser lets nobody write who waited first.
+    // The clipboard takes a promise: after an await, the browser no longer counts this as a click.
     ...(picture && { 'image/png': readAsPng(picture) }),
   };
   await navigator.clipboard.write([new ClipboardItem(content)]);
   return { success: true } as const;
 }
 
-/** Browsers take no other kind of picture. */
+/** Loads a picture as a PNG, the only picture type that browsers copy. */
 async function readAsPng(url: string) {
   const answer = await fetch(url);
   if (!answer.ok) throw new Error(`Image request failed with ${answer.status}`);

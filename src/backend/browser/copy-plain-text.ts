@@ -2,7 +2,7 @@ export async function copyPlainText(text: string) {
   try {
     return await navigator.clipboard.writeText(text);
   } catch {
-    // A page that didn't come over a safe connection has no clipboard, and others may be refused it.
+    // Pages without HTTPS have no clipboard, and others can be denied access. The old way still works.
   }
   const field = document.createElement('textarea');
   field.value = text;

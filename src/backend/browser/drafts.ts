@@ -6,15 +6,15 @@ import { storeInBrowser } from './page-storage.ts';
 import { findOtherTabs, tab } from './tab.ts';
 
 /**
- * What was done since the last save, and what the queue still has to generate, in the browser's own
- * storage: a page that goes has no time left to send it.
+ * The keys of drafts and queues in the browser's storage. They are stored there and not at the backend,
+ * because a page that is being closed has no time to send anything.
  */
 const keyOf = (kind: 'draft' | 'queue', workflowId: string) =>
   `${prefixOf(kind)}${encodeURIComponent(workflowId)}`;
 const prefixOf = (kind: 'draft' | 'queue') =>
   `morlavex.${kind}:${encodeURIComponent(browserAccount().current()?.id ?? '')}:`;
 
-/** Each tab drafts for itself: two may have the same project open, and one not be able to save. */
+/** Each tab has its own draft, because two tabs can have different changes of the same project. */
 const draftKey = (workflowId: string) => `${keyOf('draft', workflowId)}:${tab.id}`;
 const tabOf = (key: string) => key.slice(key.lastIndexOf(':') + 1);
 
@@ -32,8 +32,8 @@ function readKey(key: string): KeptDraft | undefined {
 const write = (draft: KeptDraft) =>
   storeInBrowser(draftKey(draft.workflowId), JSON.stringify(draft));
 
-/** The drafts of this tab and of closed ones. The other open tabs go on with their own. */
-async function findLeft(start: string) {
+/** The keys of drafts with changes, from this tab and from closed tabs. Other open tabs keep theirs. */
+async function findDraftKeys(start: string) {
   const others = await findOtherTabs();
   return keysFrom(start).filter((key) => {
     if (others.has(tabOf(key))) return false;
@@ -64,7 +64,7 @@ export function appendDraft({
 
 const hasChanges = (draft?: KeptDraft) => draft !== undefined && draft.changes.length > 0;
 
-/** What a closed tab has left is from now on in the hands of this one. */
+/** Moves the draft of a closed tab to this one. */
 function takeOver(draft: KeptDraft, key: string) {
   const own = draftKey(draft.workflowId);
   if (key === own || hasChanges(readKey(own))) return;
@@ -72,9 +72,9 @@ function takeOver(draft: KeptDraft, key: string) {
   write(draft);
 }
 
-/** Nothing where everything has been saved. */
+/** Reads the unsaved changes of a project, if there are any. */
 export async function readDraft(workflowId: string) {
-  const left = await findLeft(`${keyOf('draft', workflowId)}:`);
+  const left = await findDraftKeys(`${keyOf('draft', workflowId)}:`);
   for (const key of [draftKey(workflowId), ...left]) {
     const draft = readKey(key);
     if (!draft || !hasChanges(draft)) continue;
@@ -88,15 +88,15 @@ export const discardDraft = (workflowId: string) => localStorage.removeItem(draf
 
 export function forgetProject(workflowId: string) {
   for (const key of keysFrom(`${keyOf('draft', workflowId)}:`)) localStorage.removeItem(key);
-  keepQueue(workflowId, null);
+  storeQueue(workflowId, null);
 }
 
 /**
- * The canvases that the account never saved. Those of closed tabs come back in a new tab: any other has a
- * canvas of its own.
+ * The canvases that the account has never saved. Those of closed tabs are restored only in a new tab,
+ * because any other tab has a canvas already.
  */
 export async function readUnsavedDrafts() {
-  const left = await findLeft(prefixOf('draft'));
+  const left = await findDraftKeys(prefixOf('draft'));
   return left.flatMap((key) => {
     const draft = readKey(key);
     if (!draft || draft.base || !(tab.isNew || tabOf(key) === tab.id)) return [];
@@ -105,8 +105,8 @@ export async function readUnsavedDrafts() {
   });
 }
 
-/** The project was saved as this opening had it at this version; what came later stays. */
-export function settleDraft(workflowId: string, { id, version }: Opening, revision: number) {
+/** Removes the draft after its project was saved, unless it contains later changes. */
+export function removeSavedDraft(workflowId: string, { id, version }: Opening, revision: number) {
   const latest = readKey(draftKey(workflowId));
   const isOlder = latest?.openingId === id && (latest.changes.at(-1)?.version ?? 0) > version;
   if (isOlder) return;
@@ -115,13 +115,13 @@ export function settleDraft(workflowId: string, { id, version }: Opening, revisi
   try {
     write({ workflowId, openingId: id, base, isWhole: false, changes: [] });
   } catch {
-    // The next draft then starts anew.
+    // Without this entry, the next draft contains the whole canvas.
   }
 }
 
 export const readQueue = (workflowId: string) => localStorage.getItem(keyOf('queue', workflowId));
 
-export function keepQueue(workflowId: string, queue: string | null) {
+export function storeQueue(workflowId: string, queue: string | null) {
   const key = keyOf('queue', workflowId);
   if (queue === null) localStorage.removeItem(key);
   else storeInBrowser(key, queue);

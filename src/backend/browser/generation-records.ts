@@ -16,8 +16,8 @@ function read(key: string): ManagedGeneration | undefined {
 }
 
 /**
- * What the signed-in person has ordered of managed models in this browser. The record is written before
- * the order goes out: a page that is loaded anew must not pay again.
+ * The orders for managed models that the account has sent from this browser. Each is recorded before it
+ * is sent, so that a reloaded page doesn't send and pay for it again.
  */
 export const generationRecords = {
   find: (jobId: string) => read(prefix() + jobId),

@@ -50,5 +50,5 @@ onManagedSession(async () => {
   if (idToken) await settleLeft({ idToken, ...timeZone() });
 });
 
-/** The image editor's paid tools. */
+/** The handlers for the paid tools of the image editor. */
 export const imageToolHandlers: BrowserHandlers = handlers;

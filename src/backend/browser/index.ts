@@ -15,9 +15,9 @@ export type BrowserHandlers = {
   [Name in RequestName]?: (payload: Payload<Name>) => Answer<Name> | Promise<Answer<Name>>;
 };
 
-/** What the page can do by itself, and with the backend that has served it. */
+/** The requests that work in a browser, handled by the page itself or by its backend. */
 const handlers: BrowserHandlers = {
-  // Beside the page: its addresses are relative, and its origin is proof enough.
+  // The backend has served this page, so relative addresses reach it, without a token.
   'backend-address': () => ({ baseUrl: '', windowToken: '' }),
   'read-clipboard': readPageClipboard,
   'write-clipboard': writePageClipboard,
@@ -32,26 +32,26 @@ const handlers: BrowserHandlers = {
   ...imageToolHandlers,
 };
 
-/** Gives a failure the sentence that it has in the desktop application. */
-async function tellingWhy<Value>(work: () => Value | Promise<Value>) {
+/** Runs a handler, and words its errors as the desktop application does. */
+async function withClearErrors<Value>(work: () => Value | Promise<Value>) {
   try {
     return await work();
   } catch (cause) {
     const message = sentenceOf(cause);
     if (cause instanceof Failure) throw Object.assign(cause, { message });
-    // By its name the page tells what a browser has only not been allowed to do.
+    // Callers recognise denied permissions by the error's name.
     throw new Failure(message, { code: systemCodeOf(cause), name: (cause as Error).name, cause });
   }
 }
 
-/** Answers as the shell would. */
+/** Answers a request that the shell would answer in the desktop application. */
 export async function answerInBrowser<Name extends RequestName>(
   name: Name,
   payload: Payload<Name>,
 ): Promise<Answer<Name>> {
-  // Only until then: a page that goes has no time to wait.
+  // Waits only while the tab has no id yet, because a page that is being closed has no time to wait.
   if (!tab.id) await tabIsKnown;
   const handle = handlers[name];
-  if (handle) return tellingWhy(() => handle(payload));
+  if (handle) return withClearErrors(() => handle(payload));
   throw new Failure('This needs the Morlavex desktop application.', { code: 'NO_SHELL' });
 }

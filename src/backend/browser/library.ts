@@ -4,7 +4,7 @@ import type { BrowserHandlers } from './index.ts';
 const blueprintPath = (id: string) => `/api/blueprints/${encodeURIComponent(id)}`;
 const assetPath = (id: string) => `/api/library/${encodeURIComponent(id)}`;
 
-/** Blueprints, reference assets and the media history. */
+/** The handlers for blueprints, reference assets and the media history. */
 export const libraryHandlers: BrowserHandlers = {
   'list-blueprints': () => askBackend('/api/blueprints', { fallback: 'Failed to load blueprints' }),
   'create-blueprint': (body) =>

@@ -18,13 +18,13 @@ vi.stubGlobal(
   }),
 );
 
-/** Each tab has modules of its own. The storage and the locks are shared. */
+/** Loads the modules again, as another tab does. The storage and the locks stay the same. */
 async function openTab() {
   vi.resetModules();
-  const { expectManagedSession } = await import('./managed-session.ts');
+  const { prepareManagedSession } = await import('./managed-session.ts');
   const credentials = { media: { apiKey: 'key' } };
   const gateway = { baseUrl: 'http://127.0.0.1', userId: 'ada' };
-  expectManagedSession()({ managedProvider: { ...gateway, status: 'ready', credentials } });
+  prepareManagedSession()({ managedProvider: { ...gateway, status: 'ready', credentials } });
   return import('./managed-generations.ts');
 }
 

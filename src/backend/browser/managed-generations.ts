@@ -23,7 +23,7 @@ import { timeZone } from '../time-zone.ts';
 import { browserAccount } from './account.ts';
 import { askBackend } from './ask-backend.ts';
 import { generationRecords as records } from './generation-records.ts';
-import { mediaCredential, refuseForeignModel } from './managed-session.ts';
+import { mediaCredential, requireAvailableModel } from './managed-session.ts';
 
 const INTERRUPTED = `The page was closed before the model service answered. ${MAY_HAVE_BEEN_CHARGED}`;
 
@@ -33,7 +33,7 @@ async function requireIdToken(purpose: string) {
   return idToken;
 }
 
-/** A browser doesn't tell why a request failed; without a network it has never left. */
+/** `fetch` with a code for requests that were never sent because the computer is offline. */
 async function fetchOutside(url: string, request: RequestInit) {
   const isOffline = !navigator.onLine;
   try {
@@ -43,7 +43,7 @@ async function fetchOutside(url: string, request: RequestInit) {
   }
 }
 
-/** The account service's answer as it comes, whatever its status. */
+/** Sends a request to the account service, and returns its answer with any status. */
 async function askCloud(route: string, body: object, purpose: string) {
   const { timezone } = timeZone();
   return fetchOutside(`${pageSettings.cloudBaseUrl}/managed/media/${route}`, {
@@ -86,7 +86,7 @@ const client = createMorlavexManagedMediaClient({
     }),
 });
 
-/** The generations that run in this page. Other tabs may run others. */
+/** The generations that run in this page. Other tabs have their own. */
 const runs = createGenerationRuns({
   client,
   records: {
@@ -100,14 +100,17 @@ const runs = createGenerationRuns({
     const { code, statusCode } = error as FailureDetails;
     return { message: messageOf(error), code, statusCode };
   },
-  resumeLater: (generation) => setTimeout(() => lookAfter(generation), ASK_AGAIN_MS),
+  resumeLater: (generation) => setTimeout(() => resumeOrder(generation), ASK_AGAIN_MS),
 });
 
 function markFailed(jobId: string, failure: ManagedFailure) {
   records.change(jobId, { status: 'failed', failure });
 }
 
-/** A picture comes with the answer to its order, and would be lost with the page that waits for it. */
+/**
+ * Asks before the page closes while it waits for pictures. A picture comes with the answer to its order,
+ * so it would be lost.
+ */
 window.addEventListener('beforeunload', (event) => {
   if (runs.countWithoutTask() > 0) event.preventDefault();
 });
@@ -118,10 +121,10 @@ export async function finishOrders() {
   while (runs.countWithoutTask() > 0) await pause(LOOK_AGAIN_MS);
 }
 
-/** One page at a time works on an order. The browser gives it free when that page goes. */
+/** The lock of an order, so that only one tab works on it. The browser frees it when the tab closes. */
 const lockOf = (jobId: string) => `morlavex.generation:${jobId}`;
 
-/** Sends an order once: a known one answers how it stands. */
+/** Generates with a managed model. For a job id that was already sent, it returns the current status. */
 export async function generateManaged(
   type: 'image' | 'video',
   request: Payload<'image-generation'> | Payload<'video-generation'>,
@@ -129,9 +132,9 @@ export async function generateManaged(
   const { jobId = crypto.randomUUID(), runId = '', workflowId = '', nodeId = '', prompt } = request;
   const model = 'imageModel' in request ? request.imageModel : (request as Video).videoModel;
   const known = records.find(jobId);
-  if (known) return answerAgain(known);
-  refuseForeignModel(model);
-  // Two tabs with the same queue may order this at the same moment.
+  if (known) return answerKnownOrder(known);
+  requireAvailableModel(model);
+  // Two tabs with the same queue could send this order at the same time.
   return navigator.locks.request(lockOf(jobId), { ifAvailable: true }, async (lock) => {
     const begun = records.find(jobId);
     if (begun) return describeGenerations([begun]) as GenerationResult;
@@ -143,13 +146,13 @@ export async function generateManaged(
 
 type Video = Payload<'video-generation'>;
 
-async function answerAgain(known: ManagedGeneration) {
-  await lookAfter(known);
+async function answerKnownOrder(known: ManagedGeneration) {
+  await resumeOrder(known);
   return answerKnownJob(records.find(known.jobId) ?? known);
 }
 
-/** Goes on with an order whose page has gone, or says that nobody can. */
-async function lookAfter({ jobId, status }: ManagedGeneration) {
+/** Continues an order whose page was closed. If that is impossible, marks it as failed. */
+async function resumeOrder({ jobId, status }: ManagedGeneration) {
   if (status !== 'running' || runs.isRunning(jobId)) return;
   await new Promise<void>((isClear) => {
     navigator.locks
@@ -171,11 +174,11 @@ async function lookAfter({ jobId, status }: ManagedGeneration) {
   });
 }
 
-/** Of the given order, else of the node's latest one; nothing where no managed model was asked. */
+/** The status of an order, or of the node's latest one. Undefined if no managed model was used. */
 export async function managedStatus({ nodeId, workflowId, jobId }: Payload<'generation-status'>) {
   const isMeant = (one: ManagedGeneration) =>
     jobId ? belongsToOrder(one.jobId, jobId) : !workflowId || one.workflowId === workflowId;
-  await Promise.all(records.ofNode(nodeId).filter(isMeant).map(lookAfter));
+  await Promise.all(records.ofNode(nodeId).filter(isMeant).map(resumeOrder));
   return managedGenerationStatus(
     records
       .ofNode(nodeId)
@@ -184,5 +187,5 @@ export async function managedStatus({ nodeId, workflowId, jobId }: Payload<'gene
   );
 }
 
-/** Keeps an order from going out. What the service has already comes into the media history. */
-export const recallManaged = runs.recall;
+/** Cancels an order that wasn't sent yet. The result of a sent one goes into the media history. */
+export const cancelManaged = runs.recall;

@@ -17,21 +17,21 @@ interface WebManagedSession {
   providerSessions: { [Scope in ManagedScope]?: Credential | null };
 }
 
-/** The keys to the managed models. They are in the page's memory alone, and never written down. */
+/** The keys for the managed models. They are kept in memory only, and never stored. */
 let held: WebManagedSession | undefined;
 let changes = 0;
 
-/** Nobody is signed in any more, or somebody else is about to be. */
+/** Forgets the keys when the account signs out or changes. */
 export function forgetManagedSession() {
   changes += 1;
   held = undefined;
 }
 
 /**
- * For one question to the account service: takes the keys out of its answer, and holds them unless the
- * account has changed meanwhile.
+ * To be called before a request to the account service. Returns a function that takes the keys out of
+ * the answer and keeps them, unless the account has changed meanwhile.
  */
-export function expectManagedSession() {
+export function prepareManagedSession() {
   const asked = changes;
   return ({ managedProvider, ...session }: AccountSession): AccountSession => {
     if (!managedProvider) return session;
@@ -40,7 +40,7 @@ export function expectManagedSession() {
     if (status === 'ready' && credentials && asked === changes) {
       const providerSessions = credentials as WebManagedSession['providerSessions'];
       held = { baseUrl, userId, managedModels, providerSessions };
-      tellReady();
+      notifyReady();
     }
     return { ...session, managedProvider: provider };
   };
@@ -50,18 +50,18 @@ export const managedSession = () => held;
 
 let whenReady = async () => {};
 
-const tellReady = () => void whenReady().catch(() => {});
+const notifyReady = () => void whenReady().catch(() => {});
 
-/** For what can be done only once the person's keys are here. */
+/** Sets the function to call whenever new keys have arrived, and now if there are some. */
 export function onManagedSession(listener: () => Promise<void>) {
   whenReady = listener;
-  if (held) tellReady();
+  if (held) notifyReady();
 }
 
 const mediaGatewayIds = new Set(MORLAVEX_MANAGED_MEDIA_MODELS.map(({ gatewayId }) => gatewayId));
 
-/** Says so before anything is recorded or ordered. */
-export function refuseForeignModel(modelId = '') {
+/** Throws if the account can't use the model. */
+export function requireAvailableModel(modelId = '') {
   const { providerSessions: { media } = {}, managedModels = [] } = held ?? {};
   const allowed = media?.models?.length ? media.models : managedModels;
   const { gatewayId = '' } = getMorlavexManagedMediaModel(modelId) ?? {};
@@ -72,7 +72,7 @@ export function refuseForeignModel(modelId = '') {
   });
 }
 
-/** Without a media key the chat key stands in, where it opens one of the media models. */
+/** The key for media requests. The chat key can replace it if the account has media models. */
 export function mediaCredential() {
   const {
     providerSessions: { media, chat } = {},

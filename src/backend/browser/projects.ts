@@ -12,17 +12,17 @@ import {
   appendDraft,
   discardDraft,
   forgetProject,
-  keepQueue,
   readDraft,
   readQueue,
   readUnsavedDrafts,
-  settleDraft,
+  removeSavedDraft,
+  storeQueue,
 } from './drafts.ts';
 import type { BrowserHandlers } from './index.ts';
 
 const pathOf = (workflowId: string) => `/api/workflows/${encodeURIComponent(workflowId)}`;
 
-/** Requests without a body name the account in their address. */
+/** Adds the account to the address of requests without a body. */
 function asAccount(path: string, query: Record<string, unknown> = {}) {
   const account = browserAccount().current();
   const named = {
@@ -32,7 +32,7 @@ function asAccount(path: string, query: Record<string, unknown> = {}) {
   return `${path}?${new URLSearchParams(named as Record<string, string>)}`;
 }
 
-/** How many of the queue's jobs begin by themselves once the project is open. */
+/** The number of jobs that start automatically when the project is opened. */
 function countWaiting(queue: string | null) {
   try {
     const jobs: { status?: string; held?: boolean }[] = JSON.parse(queue ?? '{}').queue ?? [];
@@ -49,7 +49,7 @@ export const projectHandlers: BrowserHandlers = {
       fallback: 'Failed to save workflow',
     });
     const { opening } = workflow as { opening?: unknown };
-    if (isOpening(opening)) settleDraft(saved.id, opening, saved.revision);
+    if (isOpening(opening)) removeSavedDraft(saved.id, opening, saved.revision);
     return saved;
   },
 
@@ -64,7 +64,7 @@ export const projectHandlers: BrowserHandlers = {
     askBackend<StoredDocument>(`/api/public-workflows/${encodeURIComponent(workflowId)}`, {
       fallback: 'Failed to load public workflow',
     }).catch((error) => {
-      // A backend without public workflows answers its start page.
+      // A backend without public workflows answers with its start page instead of JSON.
       throw error instanceof SyntaxError ? new Failure('Workflow not found') : error;
     }),
 
@@ -124,12 +124,12 @@ export const projectHandlers: BrowserHandlers = {
     return { success: true };
   },
 
-  // Always whole: the browser writes all of it anyway.
+  // The browser's storage can only write a whole text, so the caller sends the whole queue.
   'change-queue'() {
     throw new Failure('The queue has to be given whole', { code: 'QUEUE_UNKNOWN' });
   },
   'keep-queue'({ workflowId, queue }) {
-    keepQueue(workflowId, queue);
+    storeQueue(workflowId, queue);
     return { success: true };
   },
   'read-queue': ({ workflowId }) => readQueue(workflowId),

@@ -14,21 +14,24 @@ import { pause } from '../../../shared/pause.ts';
 import { buildAuthHeaders } from '../../../shared/services/auth-headers.ts';
 import { askBackend } from './ask-backend.ts';
 import type { BrowserHandlers } from './index.ts';
-import { generateManaged, managedStatus, recallManaged } from './managed-generations.ts';
+import { cancelManaged, generateManaged, managedStatus } from './managed-generations.ts';
 
 type Request = ImageGenerationRequest | VideoGenerationRequest;
 
 const ASK_AGAIN_MS = 1000;
 const QUESTIONS = 15;
 
-/** The order outlives a connection that breaks, and a backend that starts anew goes on with it. */
+/**
+ * Sends an order to the backend. If the connection breaks, it asks for the status, because the backend
+ * continues the order, even after a restart.
+ */
 async function generate(path: string, body: Request, fallback: string): Promise<GenerationResult> {
   try {
     return await askBackend(path, { body, fallback });
   } catch (error) {
     const { nodeId, workflowId, jobId } = body;
     if (!wasLost(error) || !nodeId || !jobId) throw error;
-    const { status, ...fields } = await statusOnceBack({ nodeId, workflowId, jobId });
+    const { status, ...fields } = await waitForStatus({ nodeId, workflowId, jobId });
     if (status === 'success' || status === 'pending') return { status, ...fields };
     if (status === 'error' && fields.errorMessage) throw new Failure(fields.errorMessage);
     throw error;
@@ -37,7 +40,7 @@ async function generate(path: string, body: Request, fallback: string): Promise<
 
 const wasLost = (error: unknown) => (error as Failure).code === 'BACKEND_UNREACHABLE';
 
-async function statusOnceBack(order: Payload<'generation-status'>) {
+async function waitForStatus(order: Payload<'generation-status'>) {
   for (let asked = 1; ; asked += 1) {
     try {
       return await backendStatus(order);
@@ -72,7 +75,7 @@ function backendStatus({ nodeId, workflowId, jobId }: Payload<'generation-status
   );
 }
 
-/** The sign-in goes along as a browser sends it, not with the words. */
+/** Sends a request with the sign-in token in its headers instead of its body. */
 function askAsUser<Answer>(
   path: string,
   { idToken, timezone, ...body }: { idToken?: string; timezone?: string },
@@ -82,7 +85,7 @@ function askAsUser<Answer>(
   return askBackend<Answer>(path, { body, headers, fallback });
 }
 
-/** What the backend does with media, models and the person's own keys. */
+/** The handlers for generations, media tools and provider keys. */
 export const serviceHandlers: BrowserHandlers = {
   'image-generation': (request) =>
     isMorlavexManagedMediaModel(request.imageModel)
@@ -96,8 +99,8 @@ export const serviceHandlers: BrowserHandlers = {
   'generation-statuses': ({ nodes }) =>
     Promise.all(nodes.map((node) => statusOf(node).catch(() => null))),
   async 'cancel-generation'(order) {
-    recallManaged(order.jobId);
-    // What the gateway has already can't be stopped.
+    cancelManaged(order.jobId);
+    // Orders for managed models can't be cancelled once they are sent.
     if (await managedStatus(order)) return { success: true, stopped: 0 };
     return askBackend('/api/cancel-generation', {
       body: order,

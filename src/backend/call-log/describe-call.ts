@@ -8,7 +8,7 @@ export type LoggedOperation =
 const isFilled = (value: unknown) =>
   typeof value === 'string' || Array.isArray(value) ? value.length > 0 : Boolean(value);
 
-/** What kind of generation a request asks for. */
+/** The kind of generation, such as "Text to Image". */
 export function typeOf(operation: string, request: unknown) {
   const given = fieldsOf(request);
   const { imageBase64, videoMode } = given;
@@ -76,7 +76,7 @@ function costOf(model: string, provider: string, duration: unknown) {
   return { estimatedCredits, estimatedCostUsd: round(estimatedCredits * USD_PER_CREDIT) };
 }
 
-/** All that a request tells of itself. */
+/** The log fields that come from the request, such as its model and settings. */
 export function describeRequest(operation: LoggedOperation, request: unknown) {
   const given = fieldsOf(request);
   const model = [given.imageModel, given.videoModel, given.modelId, given.model]
@@ -101,7 +101,7 @@ export function describeRequest(operation: LoggedOperation, request: unknown) {
   };
 }
 
-/** The first thing that an answer says in words. */
+/** The message in an answer, if it has one. */
 export const commentOf = (answer: unknown) => {
   const { error, message, msg, detail } = fieldsOf(answer);
   return [error, message, msg, detail].map(filledTextOf).find(Boolean);

@@ -3,7 +3,7 @@ import { forgetWithAccount } from '../kept-for-account.ts';
 import { typeOf } from './describe-call.ts';
 import { parse, redactApiLogValue } from './redact.ts';
 
-/** One call that costs money or reaches an outside service. */
+/** A logged call to an AI service. */
 export interface ApiLogEntry {
   id: string;
   timestamp: string;
@@ -35,7 +35,9 @@ export interface ApiLogEntry {
 
 const KEY = 'morlavex.api.logs.v1';
 const MOST = 500;
-/** The browser's storage holds five million letters, for everything that the window keeps there. */
+/**
+ * The maximum length of the stored log. The browser's storage holds five million characters in total.
+ */
 const LONGEST_LOG = 1_000_000;
 
 type Listener = (entries: readonly ApiLogEntry[]) => void;
@@ -46,7 +48,7 @@ function normalize(entry: ApiLogEntry): ApiLogEntry {
   return redactApiLogValue(withoutUndefined({ ...entry, type })) as ApiLogEntry;
 }
 
-/** Read once: only this window writes them. */
+/** The entries, read from the storage once, because only this window writes them. */
 let entries: readonly ApiLogEntry[] | undefined;
 const texts = new WeakMap<ApiLogEntry, string>();
 
@@ -72,7 +74,7 @@ function textOf(entry: ApiLogEntry) {
   return text;
 }
 
-/** As many of the newest as there is room for. */
+/** Stores the newest entries, as many as fit. */
 function store(next: readonly ApiLogEntry[]) {
   let length = 0;
   const kept = next.slice(0, MOST).filter((entry) => {
@@ -83,7 +85,7 @@ function store(next: readonly ApiLogEntry[]) {
   try {
     localStorage.setItem(KEY, `[${kept.map(textOf).join()}]`);
   } catch {
-    // Only the log is lost.
+    // Without storage, the log ends with the window.
   }
   for (const listener of listeners) listener(kept);
 }
@@ -102,7 +104,7 @@ export function removeApiLogEntries(ids: readonly string[]) {
   if (ids.length > 0) store(getApiLogEntries().filter(({ id }) => !ids.includes(id)));
 }
 
-/** Tells the entries now and after each change. */
+/** Calls the listener with the entries, now and after each change. */
 export function subscribeApiLog(listener: Listener) {
   listeners.add(listener);
   listener(getApiLogEntries());

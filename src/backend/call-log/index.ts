@@ -14,8 +14,8 @@ export {
 
 type Outcome = Pick<ApiLogEntry, 'status' | 'ok' | 'outcome'> & Partial<ApiLogEntry>;
 
-/** Notes what is asked now; whoever gets the answer tells the rest. A log never stops a call. */
-function begin(
+/** Starts a log entry. The returned function completes it with the outcome, and never throws. */
+function startEntry(
   operation: LoggedOperation,
   call: Pick<ApiLogEntry, 'method' | 'url' | 'requestHeaders'>,
   request: unknown,
@@ -54,14 +54,14 @@ const failed = (error: unknown, fallback: string) => {
   };
 };
 
-/** Calls the shell, and keeps a record of it. */
+/** Runs a call to the shell and logs it. */
 export async function logIpcCall<Answer>(
   operation: LoggedOperation,
   name: string,
   payload: unknown,
   call: () => Promise<Answer>,
 ): Promise<Answer> {
-  const end = begin(operation, { method: 'IPC', url: `ipc://${name}` }, payload);
+  const end = startEntry(operation, { method: 'IPC', url: `ipc://${name}` }, payload);
   try {
     const answer = await call();
     const pending = isPending(answer);
@@ -88,7 +88,7 @@ const ROUTES: readonly (readonly [RegExp, LoggedOperation])[] = [
 
 let isInstalled = false;
 
-/** In a browser the page asks the backend itself: what costs something is noted on its way. */
+/** Logs AI calls that the page sends with `fetch`, as it does in a browser. */
 export function installApiRequestLogging() {
   if (isInstalled) return;
   isInstalled = true;
@@ -101,7 +101,7 @@ export function installApiRequestLogging() {
     if (!operation) return send(input, init);
 
     const body = init?.body ?? (await given?.clone().text());
-    const end = begin(
+    const end = startEntry(
       operation,
       {
         method: (init?.method ?? given?.method ?? 'GET').toUpperCase(),

@@ -8,7 +8,7 @@ const BEARER = /Bearer\s+[\w.~+/=-]+/gi;
 const NAMED_SECRET =
   /((?:api[_-]?key|token|secret|password|credential)["']?\s*[:=]\s*["']?)[^\s,"'}]+/gi;
 
-/** What of a value may stand in a log: no secrets, no media, nothing endless. */
+/** A copy of the value for the log, without secrets and media, and with long texts cut. */
 export function redactApiLogValue(value: unknown, key = ''): unknown {
   if (SECRET_KEY.test(key)) return '[redacted]';
   if (typeof value === 'string') return redactText(value, key);
@@ -26,7 +26,7 @@ function redactText(text: string, key: string): string {
     if (parsed !== undefined) return toPayloadText(parsed);
   }
   if (text.startsWith('data:')) return `[data URL omitted: ${text.length} chars]`;
-  // The rest would be cut anyway, and may be a whole film.
+  // Shortens the text before the search for secrets, because it can contain a whole video.
   const start = text.slice(0, 2 * LONGEST);
   return cut(start.replace(BEARER, 'Bearer [redacted]').replace(NAMED_SECRET, '$1[redacted]'));
 }
@@ -41,7 +41,7 @@ export function parse(text: string): unknown {
   }
 }
 
-/** The body of a request or an answer as the log keeps it. */
+/** The body of a request or an answer as a text for the log. */
 export function toPayloadText(value: unknown): string {
   const redacted = redactApiLogValue(value);
   if (typeof redacted === 'string') return redacted;

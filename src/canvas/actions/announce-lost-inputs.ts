@@ -1,6 +1,6 @@
 import { findLostInputs } from '../../document/inputs/lost-inputs.ts';
 import { canvas } from '../../document/store.ts';
-import { nameOf } from '../../queue/queue-waits.ts';
+import { quoteTitle } from '../../queue/queue-waits.ts';
 import { showNote } from '../../ui/alerts.tsx';
 
 let takeBack = () => {};
@@ -14,7 +14,7 @@ export function announceLostInputs(change: () => void) {
   const lost = findLostInputs(nodes);
   const losers = nodes.filter(({ id }) => lost.has(id) && !before.has(id));
   if (losers.length === 0) return;
-  const [first, second] = losers.map(nameOf);
+  const [first, second] = losers.map(quoteTitle);
   const names =
     losers.length > 2
       ? `${first} and ${losers.length - 1} others`

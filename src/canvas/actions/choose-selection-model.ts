@@ -6,8 +6,8 @@ import { canvas } from '../../document/store.ts';
 import { forgetCorrection } from '../../models/node-corrections.ts';
 import {
   buildSelectionModelPatch,
+  canChangeModel,
   getSelectionModelMenu,
-  isMeantFor,
   type SelectionModel,
   takesFeed,
 } from '../../models/selection-models.ts';
@@ -21,7 +21,7 @@ export function offerSelectionModels(
   const nodes = nodeIds.flatMap((id) => index.get(id) ?? []);
   const fed = nodes.map((node) => ({ node, feed: getNodeFeed(node, index) }));
   return getSelectionModelMenu(nodes, enabledModels).filter((choice) =>
-    fed.every(({ node, feed }) => !isMeantFor(node, choice.kind) || takesFeed(choice, feed)),
+    fed.every(({ node, feed }) => !canChangeModel(node, choice.kind) || takesFeed(choice, feed)),
   );
 }
 

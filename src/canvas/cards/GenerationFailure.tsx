@@ -5,7 +5,7 @@ import { useNodeField, useNodes } from '../../document/store.ts';
 import { useActiveModelIds } from '../../models/available-models.ts';
 import { openApiProviders } from '../../providers/open-api-providers.ts';
 import { generateNode } from '../../queue/index.ts';
-import { hasOutlivedFailure } from '../../queue/outlived-failure.ts';
+import { isFailureResolved } from '../../queue/resolved-failure.ts';
 import { Button } from '../../ui/button.tsx';
 import { clearOutlivedFailure } from '../actions/dismiss-error.ts';
 import { useCardChrome } from './card-chrome.ts';
@@ -34,7 +34,7 @@ export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFail
   const isOver = useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
-    return node !== undefined && hasOutlivedFailure(node, index, activeModelIds);
+    return node !== undefined && isFailureResolved(node, index, activeModelIds);
   });
   useEffect(() => {
     if (isOver) clearOutlivedFailure(id, message);

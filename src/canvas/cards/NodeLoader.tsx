@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { useNodeField } from '../../document/store.ts';
-import { cancelGeneration, generateNode, useQueueWait, useRunWords } from '../../queue/index.ts';
+import { cancelGeneration, generateNode, useQueueWait, useRunPrompt } from '../../queue/index.ts';
 import { LATE_RESULT } from '../../queue/queue-stage.ts';
 import { GenerationLoader, LoaderButton } from './GenerationLoader.tsx';
 import { useRunningLabel } from './running-label.ts';
@@ -39,7 +39,7 @@ function QueuedLoader({ id }: { id: string }) {
 function RunningLoader({ id, variation }: NodeLoaderProps) {
   const isCancelable = useNodeField(id, 'generationCancelable') === true;
   const prompt = useNodeField(id, 'prompt');
-  const words = useRunWords(id) ?? prompt;
+  const words = useRunPrompt(id) ?? prompt;
   const label = useRunningLabel(id);
   const [isLeaving, setLeaving] = useState(false);
   const giveUp = () => cancelGeneration(id, variation);

@@ -1,7 +1,7 @@
 import { getNodeFeed } from '../../document/changes/node-feed.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodeField, useNodes } from '../../document/store.ts';
-import { saysEnough } from '../../generation/enough-words.ts';
+import { hasRequiredPrompt } from '../../generation/required-prompt.ts';
 import { useLostInput } from '../use-lost-input.ts';
 
 /** Whether the node has a prompt to generate from, its own or a connected text. */
@@ -9,7 +9,7 @@ export const useHasPrompt = (id: string) =>
   useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
-    return node !== undefined && saysEnough(node, index);
+    return node !== undefined && hasRequiredPrompt(node, index);
   });
 
 /** The status text of a node that has no picture or clip as input. */

@@ -1,6 +1,6 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { type ClipboardContent, readClipboard } from '../../backend/clipboard.ts';
-import { blobOf } from '../../backend/data-url.ts';
+import { dataUrlToBlob } from '../../backend/data-url.ts';
 import {
   centreNodesOn,
   offsetFromOthers,
@@ -108,7 +108,7 @@ const hasFiles = ({ files }: PasteEventContent) => files.length > 0;
 const PICTURE = 'Pasted Image';
 
 const fileOf = async (dataUrl: string) => {
-  const picture = await blobOf(dataUrl);
+  const picture = await dataUrlToBlob(dataUrl);
   return new File([picture], PICTURE, { type: picture.type });
 };
 

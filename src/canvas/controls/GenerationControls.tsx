@@ -2,7 +2,7 @@ import { Play } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { useNodeField } from '../../document/store.ts';
 import type { MediaModel } from '../../models/model-groups.ts';
-import { HELD_BACK, useIsGenerationBlocked } from '../../queue/generation-gate.ts';
+import { USE_EXAMPLE_PROMPT, useIsGenerationBlocked } from '../../queue/generation-gate.ts';
 import { Button } from '../../ui/button.tsx';
 import { chooseModel } from '../actions/choose-model.ts';
 import { adjustPromptToModel, canImprovePrompt, improvePrompt } from '../actions/improve-prompt.ts';
@@ -60,7 +60,7 @@ export function GenerationControls(props: GenerationControlsProps) {
           <Button
             testId="node-generate-button"
             look="primary"
-            title={generationBlocked ? HELD_BACK : 'Generate'}
+            title={generationBlocked ? USE_EXAMPLE_PROMPT : 'Generate'}
             disabled={generationBlocked}
             icon={<Play size={13} fill="currentColor" />}
             onClick={({ currentTarget }) => generateFrom(id, currentTarget)}

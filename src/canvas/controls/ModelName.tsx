@@ -1,10 +1,10 @@
 import type { MediaModel } from '../../models/model-groups.ts';
-import { providerToTell } from '../../models/provider-labels.ts';
+import { providerIfAmbiguous } from '../../models/provider-labels.ts';
 import styles from './model-name.module.css';
 
 /** The name of a model in a list, with its provider when another model there has the same name. */
 export function ModelName({ model, among }: { model: MediaModel; among: readonly MediaModel[] }) {
-  const provider = providerToTell(model, among);
+  const provider = providerIfAmbiguous(model, among);
   return (
     <span className={styles.name}>
       {model.name}

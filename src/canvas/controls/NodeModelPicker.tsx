@@ -8,7 +8,7 @@ import {
   readFavoriteModels,
   writeFavoriteModels,
 } from '../../models/model-groups.ts';
-import { labelOfProvider, nameAmong } from '../../models/provider-labels.ts';
+import { labelOfProvider, uniqueModelName } from '../../models/provider-labels.ts';
 import { MenuButton } from '../../ui/menu-button.tsx';
 import { ModelName } from './ModelName.tsx';
 import { ModelProviderIcon } from './ModelProviderIcon.tsx';
@@ -27,7 +27,7 @@ export function NodeModelPicker(props: NodeModelPickerProps) {
   const { models, currentModel, mediaType } = props;
   const label = mediaType === 'video' ? 'Video models' : 'Image models';
   const name = currentModel?.name ?? 'Choose a model';
-  const fullName = currentModel ? nameAmong(currentModel, models) : name;
+  const fullName = currentModel ? uniqueModelName(currentModel, models) : name;
   return (
     <MenuButton
       testId="node-model-picker"

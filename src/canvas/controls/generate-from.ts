@@ -1,12 +1,14 @@
 import { mendNode } from '../../document/changes/mend-nodes.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, isOnlySelected } from '../../document/store.ts';
-import { saysEnough } from '../../generation/enough-words.ts';
+import { hasRequiredPrompt } from '../../generation/required-prompt.ts';
 import { getActiveModelIds } from '../../models/available-models.ts';
 import { generateNode, queueNode } from '../../queue/index.ts';
 import { focusPrompt, requestPromptFocus } from './prompt-cursor.ts';
 
-/** Generates the node as its panel shows it. If it has no prompt, the cursor goes into the prompt field. */
+/**
+ * Generates the node as its panel shows it. If it has no prompt, the cursor goes into the prompt field.
+ */
 export function generateFrom(id: string, pressed: HTMLElement) {
   askForWords(id, pressed);
   mendNode(canvas, id, getActiveModelIds());
@@ -22,7 +24,7 @@ export function queueFrom(id: string, pressed: HTMLElement) {
 function askForWords(id: string, pressed: HTMLElement) {
   const state = canvas.getState();
   const node = canvas.getNode(id);
-  if (!node || saysEnough(node, indexNodes(state.nodes))) return;
+  if (!node || hasRequiredPrompt(node, indexNodes(state.nodes))) return;
   if (isOnlySelected(state, id)) return focusPrompt(pressed);
   requestPromptFocus(id);
   canvas.select([id]);

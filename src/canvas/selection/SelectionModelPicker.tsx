@@ -5,7 +5,7 @@ import { keepLast } from '../../document/keep-last.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, type Scene, useScene } from '../../document/store.ts';
 import { getActiveModelIds, useActiveModelIds } from '../../models/available-models.ts';
-import { nameAmong } from '../../models/provider-labels.ts';
+import { uniqueModelName } from '../../models/provider-labels.ts';
 import {
   getCommonSelectionModel,
   listSelectionModels,
@@ -189,7 +189,7 @@ function ModelMenu({ nodeIds, common, button, onClose, onDismiss, onChoose }: Mo
             role="option"
             aria-selected={index === active}
             className={styles.option}
-            title={`Apply ${nameAmong(choice.model, entries)} to selected ${choice.kind} nodes`}
+            title={`Apply ${uniqueModelName(choice.model, entries)} to selected ${choice.kind} nodes`}
             data-active={index === active || undefined}
             data-testid={`selection-model-option-${choice.model.id}`}
             onMouseMove={({ movementX, movementY }) => {

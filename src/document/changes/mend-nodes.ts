@@ -7,7 +7,7 @@ import {
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
 import { rememberNodeModelSettings } from '../../models/model-settings.ts';
-import { tellOfCorrection } from '../../models/node-corrections.ts';
+import { addCorrection } from '../../models/node-corrections.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { showsVideoFrame } from '../results/video-moment.ts';
 import type { Canvas } from '../store.ts';
@@ -32,8 +32,8 @@ export const withRepairedSettings = (...given: Parameters<typeof findRepair>): W
 });
 
 /**
- * Makes the node what its panel shows, and notes for a message there which model and which chosen settings
- * gave way. Only for a node whose panel is open: nobody else sees the message.
+ * Makes the node what its panel shows, and notes for a message there which model and which chosen
+ * settings gave way. Only for a node whose panel is open: nobody else sees the message.
  */
 export function mendNode(canvas: Canvas, id: string, activeModelIds: ReadonlySet<string>) {
   const nodes = indexNodes(canvas.getState().nodes);
@@ -47,10 +47,10 @@ export function mendNode(canvas: Canvas, id: string, activeModelIds: ReadonlySet
   const before = findCatalogModel(getNodeModelId(node));
   const now = findCatalogModel(getNodeModelId(mended));
   const settings = pickModelSettings(node);
-  if (!now || now === before) return tellOfCorrection(id, { settings });
+  if (!now || now === before) return addCorrection(id, { settings });
   rememberNodeModelSettings(mended);
   const isChosen = !['', 'Upload'].includes(getNodeModelId(node));
-  tellOfCorrection(id, isChosen ? { model: { before, now }, settings } : {});
+  addCorrection(id, isChosen ? { model: { before, now }, settings } : {});
 }
 
 const unfinished = new WeakSet<WorkflowNode>();
@@ -63,7 +63,9 @@ export function leaveUnfinished(nodes: readonly WorkflowNode[]) {
   for (const node of nodes) unfinished.add(node);
 }
 
-/** The same, without being asked: what agents are still working on and imported media stay as they are. */
+/**
+ * The same, without being asked: what agents are still working on and imported media stay as they are.
+ */
 export function mendNodeAtRest(canvas: Canvas, id: string, active: ReadonlySet<string>) {
   const node = canvas.getNode(id);
   if (node && !unfinished.has(node) && !isUploadedMediaNode(node)) mendNode(canvas, id, active);

@@ -9,7 +9,7 @@ import {
 } from '../../../shared/models/orders.ts';
 import { isMorlavexManagedMediaModel } from '../../../shared/morlavex-managed-models.ts';
 import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
-import { whyNotActive } from '../../models/model-trouble.ts';
+import { whyInactive } from '../../models/model-trouble.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { showsVideoFrame } from '../results/video-moment.ts';
 import { getNodeFeed } from './node-feed.ts';
@@ -49,8 +49,8 @@ export interface OrderRefusal {
 }
 
 /**
- * Why the node can't be ordered as it is: an order never changes the model, who pays, or a chosen setting
- * by itself. Nothing when it can.
+ * Why the node can't be ordered as it is: an order never changes the model, who pays, or a chosen
+ * setting by itself. Nothing when it can.
  */
 export function refuseOrder(
   node: WorkflowNode,
@@ -69,7 +69,7 @@ export function refuseOrder(
   }
   const lack = isMorlavexManagedMediaModel(model.id)
     ? undefined
-    : whyNotActive(model, activeModelIds);
+    : whyInactive(model, activeModelIds);
   if (lack) {
     return {
       message: `${model.name} ${lack}.`,

@@ -1,4 +1,4 @@
-import { dataUrlOf } from '../../backend/data-url.ts';
+import { blobToDataUrl } from '../../backend/data-url.ts';
 import type { Size } from '../model/geometry.ts';
 
 /** How the adjusted picture is turned, cut and covered for the saved file. */
@@ -40,7 +40,7 @@ async function canvasToPngDataUrl(canvas: OffscreenCanvas) {
   const file = await canvas.convertToBlob().catch(() => {
     throw new Error('Could not export the edited image.');
   });
-  const url = await dataUrlOf(file);
+  const url = await blobToDataUrl(file);
   if (!url) throw new Error('Could not encode the edited image.');
   return url;
 }

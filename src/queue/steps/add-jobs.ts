@@ -4,14 +4,14 @@ import type { QueueState } from '../queue-job.ts';
 import { readInputs } from '../queue-plan.ts';
 import { changeJob, changeNode, type QueueChange, type QueueView } from './queue-change.ts';
 
-/** An earlier failure is over once the node is asked for again. */
+/** A queued node no longer shows its earlier failure. */
 const WAITING: NodePatch = {
   status: 'queued',
   errorMessage: undefined,
   generationErrorDetails: undefined,
 };
 
-/** The queue with the jobs of a new request at its end. */
+/** Adds the jobs of a new request at the end of the queue. */
 export const addJobs = (queue: QueueState, { run, jobs }: QueueAddition): QueueState =>
   jobs.length > 0
     ? { ...queue, jobs: [...queue.jobs, ...jobs], runs: [...queue.runs, run] }
@@ -20,7 +20,7 @@ export const addJobs = (queue: QueueState, { run, jobs }: QueueAddition): QueueS
 export const showAsQueued = ({ jobs }: QueueAddition): QueueChange[] =>
   jobs.map(({ nodeId }) => changeNode(nodeId, WAITING));
 
-/** Held jobs may start. Whoever starts a node means it as it is by then. */
+/** Lets held jobs start, with the current settings of their nodes. */
 export const releaseJobs = (
   { run, releasedJobIds }: QueueAddition,
   { jobs, nodes }: QueueView,

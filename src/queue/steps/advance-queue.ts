@@ -22,40 +22,41 @@ export interface Surroundings {
 
 export interface QueueStep {
   state: QueueState;
-  /** What the step says about nodes of the canvas. */
+  /** The changes to nodes of the canvas, by node id. */
   patches: ReadonlyMap<string, NodePatch>;
-  /** Why queued jobs wait, by node. */
+  /** The reasons why queued jobs wait, by node id. */
   waiting: ReadonlyMap<string, string>;
 }
 
-/** The whole runtime of the queue: what became of its jobs, and which of them start now. */
+/** Calculates the next state of the queue after an event: which jobs have ended, and which start. */
 export function advanceQueue(
   before: QueueState,
   event: QueueEvent,
   { nodes, now, isPromptBeingImproved }: Surroundings,
 ): QueueStep {
-  const { jobs, runs } = takeIn(before, event);
+  const { jobs, runs } = addEventJobs(before, event);
   const step = beginStep(jobs, indexNodes(nodes), now);
   step.apply(findChanges(event, step.queue));
   for (const job of step.liveJobs()) step.apply(observeJob(job, step.queue));
   step.apply(noteLastFrames(step.queue));
   step.keepOnly(({ nodeId }) => findNodeOrStack(nodeId, nodes) !== undefined);
-  // Nodes that were just added are not known as queued yet, nor what they hand on.
+  // Nodes that this event adds don't have the status "queued" yet, so other jobs can't see them as
+  // awaited.
   if (event.kind !== 'add') dispatchJobs(step, isPromptBeingImproved);
 
-  // Only jobs that the queue remembers are described: of a thousand that end at once, few.
+  // Forgetting old jobs first saves work: when a thousand jobs end at once, few of them are kept.
   const after = forgetOldest([...step.queue.jobs.values()]).map(step.describeEnding);
   const isSame =
     after.length === before.jobs.length && after.every((job, at) => job === before.jobs[at]);
   return {
-    state: isSame ? before : { ...before, jobs: after, runs: followJobs(runs, after, now) },
+    state: isSame ? before : { ...before, jobs: after, runs: updateRuns(runs, after, now) },
     patches: step.patches,
     waiting: step.waiting,
   };
 }
 
-/** The queue with the jobs that the event brings. */
-function takeIn(queue: QueueState, event: QueueEvent) {
+/** Adds the jobs of the event to the queue, if it has any. */
+function addEventJobs(queue: QueueState, event: QueueEvent) {
   if (event.kind === 'add') return addJobs(queue, event);
   return event.kind === 'return' ? returnJobs(queue, event.jobs) : queue;
 }
@@ -77,12 +78,12 @@ function findChanges(event: QueueEvent, queue: QueueView): QueueChange[] {
     case 'read':
       return markRead(queue);
     case 'return':
-    case 'look':
+    case 'refresh':
       return [];
   }
 }
 
-function followJobs(runs: readonly QueueRun[], jobs: readonly QueueJob[], now: string) {
+function updateRuns(runs: readonly QueueRun[], jobs: readonly QueueJob[], now: string) {
   const byRun = Map.groupBy(jobs, ({ runId }) => runId);
   return runs.flatMap((run) => {
     const own = byRun.get(run.runId);

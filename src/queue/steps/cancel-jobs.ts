@@ -1,5 +1,5 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { settle } from '../node-readiness.ts';
+import { restingPatch } from '../node-readiness.ts';
 import { isLive } from '../queue-job.ts';
 import { findDependents } from './find-dependents.ts';
 import { changeJob, changeNode, type QueueChange, type QueueView } from './queue-change.ts';
@@ -13,7 +13,7 @@ export function cancelJobs(jobIds: readonly string[], queue: QueueView): QueueCh
   ];
 }
 
-/** Ends the live jobs of these nodes, and those that wait for their results. */
+/** Cancels the unfinished jobs of these nodes, and the jobs that wait for their results. */
 export function cancelJobsOf(
   nodeIds: ReadonlySet<string>,
   { jobs, nodes }: QueueView,
@@ -24,17 +24,17 @@ export function cancelJobsOf(
     const node = nodes.get(nodeId);
     const patch = { status: 'cancelled', ...(isOrdered(node) && { mayStillCome: true }) } as const;
     const end: QueueChange = { kind: 'end', jobId, patch, reason: undefined };
-    // What is being made is taken back by whoever makes it.
-    return node?.status === 'queued' ? [end, changeNode(nodeId, settle(node))] : [end];
+    // For a node that is already being generated, the runner restores the earlier state.
+    return node?.status === 'queued' ? [end, changeNode(nodeId, restingPatch(node))] : [end];
   });
 }
 
-/** One of the pictures that the job makes at once is given up. The job goes on. */
+/** Notes that one variation of the job was cancelled. The job itself goes on. */
 export function cancelPart(jobId: string, { jobs, nodes }: QueueView): QueueChange[] {
   const job = jobs.get(jobId);
   return job && isOrdered(nodes.get(job.nodeId)) ? [changeJob(job, { mayStillCome: true })] : [];
 }
 
-/** Whether giving up may come too late. */
+/** Whether the order was already sent, so that it may still cost money. */
 const isOrdered = (node: WorkflowNode | undefined) =>
   node?.status === 'loading' && !node.generationCancelable;

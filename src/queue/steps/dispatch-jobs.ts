@@ -1,8 +1,14 @@
 import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
-import { describeFailedInput, RETRY } from '../failed-inputs.ts';
+import { describeFailedInput, RETRY_MAKES_INPUT } from '../failed-inputs.ts';
 import type { QueueJob } from '../queue-job.ts';
 import { readInputs, signInputs } from '../queue-plan.ts';
-import { findMissingInputs, isLost, kindOf, LIMITS, type MissingInput } from '../queue-waits.ts';
+import {
+  findMissingInputs,
+  hasFailedForGood,
+  jobKindOf,
+  MAX_RUNNING_JOBS,
+  type MissingInput,
+} from '../queue-waits.ts';
 import { failJobsOf } from './fail-jobs.ts';
 import { changeJob, changeNode, type QueueChange, type QueueView } from './queue-change.ts';
 import type { beginStep } from './step.ts';
@@ -10,7 +16,7 @@ import type { beginStep } from './step.ts';
 const OUTDATED =
   'Queue input changed after this job was planned. Queue it again to use the latest inputs.';
 
-/** Starts the queued jobs that have all they need, as many as may run at the same time. */
+/** Starts the queued jobs whose inputs are ready, up to the limit of running jobs. */
 export function dispatchJobs(
   { queue, apply, liveJobs }: ReturnType<typeof beginStep>,
   isPromptBeingImproved: (nodeId: string) => boolean,
@@ -19,7 +25,7 @@ export function dispatchJobs(
   const attempts = Map.groupBy(jobs.values(), ({ nodeId }) => nodeId);
   const running = { image: 0, video: 0 };
   for (const { status, nodeId } of jobs.values()) {
-    if (status === 'running') running[kindOf(nodes.get(nodeId)!)] += 1;
+    if (status === 'running') running[jobKindOf(nodes.get(nodeId)!)] += 1;
   }
   for (const job of liveJobs()) {
     const node = nodes.get(job.nodeId);
@@ -30,14 +36,17 @@ export function dispatchJobs(
       apply(awaitPrompt(job));
       continue;
     }
-    const kind = kindOf(node);
-    const isFull = running[kind] >= LIMITS[kind];
+    const kind = jobKindOf(node);
+    const isFull = running[kind] >= MAX_RUNNING_JOBS[kind];
     apply(dispatchJob(job, { node, missing, isFull }, queue));
     if (jobs.get(job.jobId)?.status === 'running') running[kind] += 1;
   }
 }
 
-/** A job that waits for what is being made, whoever asked for that, needs its new result. */
+/**
+ * Adds the inputs that are being generated to the job's dependencies, so that it uses their new
+ * results.
+ */
 function dependOnAwaited(job: QueueJob, missing: readonly MissingInput[]): QueueChange[] {
   const awaited = missing.map(({ parent }) => parent).filter(isNodeAtWork);
   if (awaited.length === 0) return [];
@@ -57,11 +66,11 @@ function awaitPrompt(job: QueueJob): QueueChange[] {
 interface Readiness {
   node: WorkflowNode;
   missing: readonly MissingInput[];
-  /** As many of its kind run as may. */
+  /** The limit of running jobs of this kind is reached. */
   isFull: boolean;
 }
 
-/** The job starts, waits on, or fails when it can't start as it was planned. */
+/** Starts the job, lets it wait, or fails it when its node or inputs no longer match the plan. */
 function dispatchJob(
   job: QueueJob,
   { node, missing, isFull }: Readiness,
@@ -74,10 +83,10 @@ function dispatchJob(
   if (!renewed && job.inputSignature !== signInputs(node)) {
     return failJobsOf(node.id, { message: OUTDATED }, queue);
   }
-  const lost = job.failurePolicy === 'halt_dependents' && missing.find(isLost);
+  const lost = job.failurePolicy === 'halt_dependents' && missing.find(hasFailedForGood);
   if (lost) {
     const message = describeFailedInput(lost.parent);
-    return failJobsOf(node.id, { message, action: RETRY }, queue);
+    return failJobsOf(node.id, { message, action: RETRY_MAKES_INPUT }, queue);
   }
   if (missing.length > 0 || isFull) {
     const reason = describeReason(node, missing);
@@ -85,13 +94,13 @@ function dispatchJob(
     return renewed ? [wait, changeJob(job, renewed)] : [wait];
   }
   const start = changeJob(job, { ...renewed, status: 'running' });
-  // What it says otherwise is about an earlier run.
+  // Any other status belongs to an earlier run.
   return isNodeAtWork(node) ? [start] : [start, changeNode(node.id, { status: 'queued' })];
 }
 
-/** For the log only. */
+/** The reason for waiting, as it appears in the log. */
 function describeReason(node: WorkflowNode, missing: readonly MissingInput[]) {
-  const kind = kindOf(node);
+  const kind = jobKindOf(node);
   const parents = missing.map(({ parent }) => `${parent.id} is ${parent.status}`);
-  return parents.join(', ') || `${LIMITS[kind]} ${kind} jobs are running`;
+  return parents.join(', ') || `${MAX_RUNNING_JOBS[kind]} ${kind} jobs are running`;
 }

@@ -1,22 +1,22 @@
 import { isNodeAtWork } from '../../../shared/workflow-node.ts';
 import { explainFailure } from '../../generation/node-failure.ts';
-import { describeFailedInput, RETRY } from '../failed-inputs.ts';
+import { describeFailedInput, RETRY_MAKES_INPUT } from '../failed-inputs.ts';
 import { isLive, type QueueJob } from '../queue-job.ts';
-import { nameOf } from '../queue-waits.ts';
+import { quoteTitle } from '../queue-waits.ts';
 import { findDependents } from './find-dependents.ts';
 import { changeNode, type QueueChange, type QueueView } from './queue-change.ts';
 
 const BLOCKED = 'Blocked: an upstream node in this queue run failed.';
 
-/** What the card then says. Without a message, whoever made the node has told it already. */
+/** The error for the card. It has no message when the runner has already written one. */
 interface Failure {
   message?: string;
   action?: string;
 }
 
 /**
- * Ends the live jobs of a node, and with them those of the same request that wait for its result.
- * Those of other requests find out when they look for it.
+ * Fails the unfinished jobs of a node, and blocks the jobs of the same run that wait for its
+ * result. Jobs of other runs notice the failure when they check their inputs.
  */
 export function failJobsOf(
   nodeId: string,
@@ -37,7 +37,7 @@ export function failJobsOf(
         endJob(job.jobId, 'blocked', node ? describeFailedInput(node) : BLOCKED),
         ...showFailure(
           job.nodeId,
-          { message: BLOCKED, action: node && `${nameOf(node)} failed. ${RETRY}` },
+          { message: BLOCKED, action: node && `${quoteTitle(node)} failed. ${RETRY_MAKES_INPUT}` },
           queue,
         ),
       ]),
@@ -55,7 +55,10 @@ const endJob = (
   reason: string | undefined,
 ): QueueChange => ({ kind: 'end', jobId, patch: { status }, reason });
 
-/** What was queued had no run that could tell how it ended. */
+/**
+ * Shows the error on a node that is queued or loading. Nodes with another status already show
+ * theirs.
+ */
 function showFailure(nodeId: string, { message, action }: Failure, { nodes, now }: QueueView) {
   const node = nodes.get(nodeId);
   if (!message || !node || !isNodeAtWork(node)) return [];

@@ -1,6 +1,9 @@
 import type { QueueJob } from '../queue-job.ts';
 
-/** The queued jobs that need a result of these nodes, directly or through others, and end with them. */
+/**
+ * The queued jobs that need a result of these nodes, directly or through others, and can't run
+ * without it.
+ */
 export function findDependents(nodeIds: ReadonlySet<string>, jobs: readonly QueueJob[]) {
   const queued = jobs.filter(({ status }) => status === 'queued');
   const children = new Map<string, string[]>();

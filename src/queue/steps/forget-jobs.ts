@@ -2,7 +2,10 @@ import { isLive, type QueueJob } from '../queue-job.ts';
 
 const MAX_FINISHED_JOBS = 100;
 
-/** Runs that are under way keep all their jobs: later ones look at what became of the earlier. */
+/**
+ * Removes the oldest finished jobs. Unfinished runs keep all jobs, because later ones need the
+ * outcome of earlier ones.
+ */
 export function forgetOldest(jobs: readonly QueueJob[]) {
   const liveRuns = new Set(jobs.filter(isLive).map(({ runId }) => runId));
   const finished = jobs.filter(({ runId }) => !liveRuns.has(runId));

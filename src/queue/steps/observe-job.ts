@@ -4,7 +4,7 @@ import { cancelJobsOf } from './cancel-jobs.ts';
 import { failJobsOf } from './fail-jobs.ts';
 import { changeJob, type QueueChange, type QueueView } from './queue-change.ts';
 
-/** What the node of a live job tells about it. */
+/** Updates an unfinished job from the status of its node. */
 export function observeJob(job: QueueJob, queue: QueueView): QueueChange[] {
   const node = queue.nodes.get(job.nodeId);
   if (!node) return failJobsOf(job.nodeId, {}, queue);
@@ -25,7 +25,10 @@ export function observeJob(job: QueueJob, queue: QueueView): QueueChange[] {
   }
 }
 
-/** How a clip ends is known a moment after the clip. */
+/**
+ * Adds the last frames of clips to their records, which are extracted shortly after the clips
+ * arrive.
+ */
 export const noteLastFrames = ({ jobs, nodes }: QueueView): QueueChange[] =>
   [...jobs.values()].flatMap((job) => {
     const node = nodes.get(job.nodeId);

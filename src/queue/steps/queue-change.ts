@@ -2,7 +2,7 @@ import type { NodePatch } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
 import type { QueueJob } from '../queue-job.ts';
 
-/** The queue in the middle of a step, as the next change finds it. */
+/** The current state of the queue within a step, including the changes so far. */
 export interface QueueView {
   /** By job id, in queue order. */
   readonly jobs: ReadonlyMap<string, QueueJob>;
@@ -10,10 +10,10 @@ export interface QueueView {
   readonly now: string;
 }
 
-/** One thing that a step changes: a job, a node of the canvas, or why a node waits. */
+/** A change within a step: to a job, to a node of the canvas, or to the reason why a node waits. */
 export type QueueChange =
   | { kind: 'job'; jobId: string; patch: Partial<QueueJob> }
-  /** The job is over without a result, and its record tells the reason. */
+  /** The job has ended without a result. Its record shows the reason. */
   | { kind: 'end'; jobId: string; patch: Partial<QueueJob>; reason: string | undefined }
   | { kind: 'node'; nodeId: string; patch: NodePatch }
   | { kind: 'wait'; nodeId: string; reason: string };

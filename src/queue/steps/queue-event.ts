@@ -1,7 +1,7 @@
 import type { QueueAddition } from '../plan-request.ts';
 import type { QueueJob, QueueRun } from '../queue-job.ts';
 
-/** With its run, which the queue may have forgotten. */
+/** The job of a deleted node, with its run, which the queue may have forgotten. */
 export interface RemovedJob {
   job: QueueJob;
   run: QueueRun;
@@ -9,17 +9,17 @@ export interface RemovedJob {
 
 export type QueueEvent =
   | ({ kind: 'add' } & QueueAddition)
-  /** Something around the queue has changed: nodes, or a prompt that was being improved. */
-  | { kind: 'look' }
-  /** Nodes were deleted, and are there again. */
+  /** The canvas has changed, or the improvement of a prompt has started or ended. */
+  | { kind: 'refresh' }
+  /** Undo has brought back deleted nodes. */
   | { kind: 'return'; jobs: readonly RemovedJob[] }
   | { kind: 'fail'; jobId: string; message: string }
   | { kind: 'cancel'; jobIds: readonly string[] }
-  /** The order is known to have been sent. */
+  /** The job's order was sent to the provider. */
   | { kind: 'sent'; jobId: string }
-  /** One of several pictures that are made at once is no longer waited for. */
+  /** One variation of the job was cancelled. */
   | { kind: 'cancel-part'; jobId: string }
-  /** What was given up has brought something after all. */
+  /** A cancelled job has brought a result after all. */
   | { kind: 'late'; jobId: string }
-  /** The person has seen how the jobs ended that are over. */
+  /** The person has seen the finished jobs. */
   | { kind: 'read' };

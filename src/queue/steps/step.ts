@@ -4,12 +4,12 @@ import { isLive, type QueueJob } from '../queue-job.ts';
 import { describeRun } from '../run-record.ts';
 import type { QueueChange, QueueView } from './queue-change.ts';
 
-/** Collects the changes of one step, so that each is found by the next. */
+/** Collects the changes of a step. Each change sees the result of those before it. */
 export function beginStep(known: readonly QueueJob[], nodes: NodeIndex, now: string) {
   const jobs = new Map(known.map((job) => [job.jobId, job]));
   const patches = new Map<string, NodePatch>();
   const waiting = new Map<string, string>();
-  /** Why jobs have ended, by their ids. */
+  /** The reasons why jobs have ended, by job id. */
   const endings = new Map<string, string | undefined>();
   const queue: QueueView = { jobs, nodes, now };
 
@@ -47,7 +47,10 @@ export function beginStep(known: readonly QueueJob[], nodes: NodeIndex, now: str
       for (const change of changes) applyChange(change);
     },
 
-    /** Each job as it is by then: the one before it may have ended it. */
+    /**
+     * The unfinished jobs. Each is read when its turn comes, because an earlier one may have ended
+     * it.
+     */
     *liveJobs() {
       for (const jobId of [...jobs.keys()]) {
         const job = jobs.get(jobId);
@@ -59,7 +62,7 @@ export function beginStep(known: readonly QueueJob[], nodes: NodeIndex, now: str
       for (const job of [...jobs.values()]) if (!isKept(job)) jobs.delete(job.jobId);
     },
 
-    /** The job with the reason why this step has ended it. */
+    /** Adds the reason to the record of a job that this step has ended. */
     describeEnding(job: QueueJob): QueueJob {
       if (!endings.has(job.jobId)) return job;
       const node = nodes.get(job.nodeId);

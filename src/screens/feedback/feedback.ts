@@ -1,7 +1,7 @@
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { getApiLogEntries } from '../../backend/call-log/index.ts';
-import { dataUrlOf } from '../../backend/data-url.ts';
+import { blobToDataUrl } from '../../backend/data-url.ts';
 import { createAccountStore, watchAccount } from '../../backend/kept-for-account.ts';
 import { canvas } from '../../document/store.ts';
 import { runDataOfNodes } from '../../queue/node-run-data.ts';
@@ -88,7 +88,7 @@ async function readAttachment(file: File, node?: WorkflowNode): Promise<Feedback
     name: file.name || 'screenshot.png',
     mediaType: file.type as FeedbackAttachment['mediaType'],
     size: file.size,
-    dataUrl: await dataUrlOf(file),
+    dataUrl: await blobToDataUrl(file),
     ...(node && {
       kind: 'node',
       name: (node.title || file.name).slice(0, 255),

@@ -1,4 +1,4 @@
-import { ownMediaUrl } from '../../backend/media-url.ts';
+import { bundledMediaUrl } from '../../backend/media-url.ts';
 
 /** Plays sound files and two synthetic sounds. Errors are ignored, and then nothing is heard. */
 
@@ -16,7 +16,7 @@ const decoding = new Map<string, Promise<void>>();
 const elements = new Map<string, HTMLAudioElement>();
 
 async function decode(src: string) {
-  const response = await fetch(ownMediaUrl(src), { cache: 'force-cache' });
+  const response = await fetch(bundledMediaUrl(src), { cache: 'force-cache' });
   if (!response.ok) throw new Error(`Failed to load sound: ${response.status}`);
   decoded.set(src, await audio().decodeAudioData(await response.arrayBuffer()));
 }
@@ -33,7 +33,7 @@ function load(src: string) {
 function elementFor(src: string) {
   let element = elements.get(src);
   if (!element) {
-    element = new Audio(ownMediaUrl(src));
+    element = new Audio(bundledMediaUrl(src));
     element.preload = 'auto';
     element.load();
     elements.set(src, element);

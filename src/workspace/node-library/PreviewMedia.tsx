@@ -1,6 +1,6 @@
 import { AudioLines, Image, Link, type LucideIcon, Scissors, Type, Video } from 'lucide-react';
 import type { NodeType } from '../../../shared/workflow-node.ts';
-import { ownMediaUrl } from '../../backend/media-url.ts';
+import { bundledMediaUrl } from '../../backend/media-url.ts';
 import { wantsLessMotion } from '../../ui/less-motion.ts';
 import type { NodeLibraryRecipeNode } from './entries.ts';
 import styles from './preview.module.css';
@@ -43,7 +43,7 @@ export function PreviewMedia({ node, isCompact = false }: PreviewMediaProps) {
       return (
         <img
           className={styles.media}
-          src={ownMediaUrl(node.previewUrl ?? './onboarding/core-v1/image.webp')}
+          src={bundledMediaUrl(node.previewUrl ?? './onboarding/core-v1/image.webp')}
           alt=""
           draggable={false}
           data-preview-filled="true"
@@ -59,8 +59,8 @@ function SampleClip({ node }: { node: NodeLibraryRecipeNode }) {
   return (
     <video
       className={styles.media}
-      src={ownMediaUrl(node.previewUrl ?? './onboarding/core-v1/video.mp4')}
-      poster={ownMediaUrl(node.previewPosterUrl ?? './onboarding/core-v1/poster.webp')}
+      src={bundledMediaUrl(node.previewUrl ?? './onboarding/core-v1/video.mp4')}
+      poster={bundledMediaUrl(node.previewPosterUrl ?? './onboarding/core-v1/poster.webp')}
       preload={isStill ? 'none' : 'metadata'}
       autoPlay={!isStill}
       muted

@@ -6,7 +6,7 @@ import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { focusCanvasNode } from '../../canvas/view/focus.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
-import { useCardOf, useLiveStatus, useQueueWait } from '../../queue/index.ts';
+import { useLiveStatus, useNodeOfJob, useQueueWait } from '../../queue/index.ts';
 import { isLive, type QueueJob } from '../../queue/queue-job.ts';
 import { formatQueueStageLabel, getQueueJobStage } from '../../queue/queue-stage.ts';
 import { describeRun } from '../../queue/run-record.ts';
@@ -28,7 +28,7 @@ export const QueueRow = memo(function QueueRow({ job }: { job: QueueJob }) {
 
 /** A run of a node with its progress. A click moves the view to the node. */
 function Run({ job }: { job: QueueJob }) {
-  const node = useCardOf(job);
+  const node = useNodeOfJob(job);
   const live = useLiveStatus(job.nodeId);
   const { reason: wait } = useQueueWait(job.nodeId);
   const late = useLateResult(job);

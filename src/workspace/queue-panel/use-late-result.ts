@@ -5,7 +5,7 @@ import { getGenerationStatus } from '../../backend/generation.ts';
 import { resultUrlsOf } from '../../document/results/image-results.ts';
 import { mediaUrlKey } from '../../document/results/media-key.ts';
 import { useScene } from '../../document/store.ts';
-import { addLateResultOf, useCardOf } from '../../queue/index.ts';
+import { addLateResultOf, useNodeOfJob } from '../../queue/index.ts';
 import { isLive, type QueueJob } from '../../queue/queue-job.ts';
 
 const ASK_EVERY = 5000;
@@ -17,7 +17,7 @@ export const isAwaited = (job: QueueJob) => job.mayStillCome === true && !isLive
  * the node.
  */
 export function useLateResult(job: QueueJob) {
-  const node = useCardOf(job);
+  const node = useNodeOfJob(job);
   const answer = useAnswer(job);
   const known = new Set(node && resultUrlsOf(node).map(mediaUrlKey));
   const isNew = answer && resultUrlsOf(answer).some((url) => !known.has(mediaUrlKey(url)));

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { ownMediaUrl } from '../../../backend/media-url.ts';
+import { bundledMediaUrl } from '../../../backend/media-url.ts';
 import styles from './balance.module.css';
 
 const FILM_ID = 'fal-admin-key-video-help';
@@ -28,7 +28,7 @@ export function FalAdminKeyHelp() {
       {isShown && (
         <span ref={putOnTop} id={FILM_ID} popover="manual" role="tooltip" className={styles.film}>
           <video
-            src={ownMediaUrl('./fal-admin.mp4')}
+            src={bundledMediaUrl('./fal-admin.mp4')}
             aria-label="How to create and add a Fal Admin API key"
             preload="metadata"
             autoPlay

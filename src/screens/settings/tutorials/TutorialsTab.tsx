@@ -1,5 +1,5 @@
 import { Play } from 'lucide-react';
-import { ownMediaUrl } from '../../../backend/media-url.ts';
+import { bundledMediaUrl } from '../../../backend/media-url.ts';
 import { Button } from '../../../ui/button.tsx';
 import { closeSettings } from '../open-state.ts';
 import settings from '../settings.module.css';
@@ -83,7 +83,7 @@ function QuickstartCard({
       data-tutorial-status={status}
     >
       <img
-        src={ownMediaUrl('./onboarding/core-v1/thumbnail.webp')}
+        src={bundledMediaUrl('./onboarding/core-v1/thumbnail.webp')}
         alt="Chrome hummingbird tutorial"
         draggable={false}
       />

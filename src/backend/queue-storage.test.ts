@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { applyLineChanges } from '../../shared/line-changes.ts';
-import { keptQueues } from './kept-queues.ts';
+import { queueStorage } from './queue-storage.ts';
 
 test('of a long queue only what changed is written, and all of it where it is not known', async () => {
   const sent: [string, number][] = [];
@@ -17,7 +17,7 @@ test('of a long queue only what changed is written, and all of it where it is no
   const jobs = Array.from({ length: 1000 }, (_, job) => `job ${job} is queued`);
   const keep = async (time: number) => {
     const text = [time, ...jobs].join('\n');
-    keptQueues.setItem('queue:long', text);
+    queueStorage.setItem('queue:long', text);
     await vi.waitFor(() => expect(files.get('long')).toBe(text));
   };
   await keep(1);
@@ -41,9 +41,9 @@ test('a queue that could not be written is written as soon as the shell takes it
     return '{"ok":true}';
   };
   vi.stubGlobal('window', { morlavex: { invoke } });
-  keptQueues.setItem('queue:w', 'first');
+  queueStorage.setItem('queue:w', 'first');
   await vi.advanceTimersByTimeAsync(1500);
-  keptQueues.setItem('queue:w', 'second');
+  queueStorage.setItem('queue:w', 'second');
   isWell = true;
   await vi.advanceTimersByTimeAsync(1500);
   expect(written).toEqual(['second']);

@@ -4,14 +4,14 @@ import { callShell } from './shell.ts';
 
 const queues = new Map<string, string>();
 
-/** The queue names its project at the end of the key, as in the browser's own storage. */
+/** The id of the project, which the storage key of its queue ends with. */
 const workflowIdOf = (key: string) => key.slice(key.indexOf(':') + 1);
 
 /**
- * The queues of projects, which the shell writes down at once. The browser would write its own storage
- * seconds later, and a killed application would forget what it was asked for.
+ * The queues of projects, stored by the shell. `localStorage` reaches the disk only seconds later, so
+ * a crash would lose the latest jobs.
  */
-export const keptQueues: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'> = {
+export const queueStorage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'> = {
   getItem: (key) => queues.get(workflowIdOf(key)) ?? null,
   setItem: (key, queue) => keep(workflowIdOf(key), queue),
   removeItem: (key) => keep(workflowIdOf(key), null),
@@ -19,8 +19,8 @@ export const keptQueues: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'> = {
 
 export const readQueue = (workflowId: string) => callShell('read-queue', { workflowId });
 
-/** To be awaited before a project opens: its queue goes on in the same moment. */
-export async function recallQueue(workflowId: string) {
+/** Loads the queue of a project from the shell. Must be awaited before the project opens. */
+export async function loadQueue(workflowId: string) {
   const queue = await readQueue(workflowId).catch((error) => {
     console.warn('[Queue Debug] failed to read durable queue snapshot:', messageOf(error));
     return null;
@@ -31,7 +31,7 @@ export async function recallQueue(workflowId: string) {
 
 const TRY_AGAIN_MS = 1000;
 const changed = new Set<string>();
-/** The queues as the shell has them. */
+/** The queues as the shell has last stored them, by project id. */
 const written = new Map<string, string>();
 let isSending = false;
 
@@ -42,11 +42,11 @@ function keep(workflowId: string, queue: string | null) {
   send();
 }
 
-/** One message at a time: of a queue that changes faster than it is written, the newest state counts. */
+/** Sends the changed queues to the shell, one at a time and each in its newest state. */
 async function send() {
   if (isSending) return;
   isSending = true;
-  // A press that queues a thousand nodes changes the queue several times, and has enough to do.
+  // One click can change the queue several times, so it waits until all of that is done.
   await new Promise((done) => setTimeout(done));
   for (const workflowId of changed) {
     changed.delete(workflowId);
@@ -61,7 +61,7 @@ async function send() {
   isSending = false;
 }
 
-/** Of a thousand jobs each step changes a few, and each has a line of its own. */
+/** Sends only the changed lines if the shell knows the rest. Each job has its own line. */
 async function write(workflowId: string, queue: string | null) {
   const before = written.get(workflowId);
   written.delete(workflowId);

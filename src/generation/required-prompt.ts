@@ -4,16 +4,17 @@ import { trimKindOf } from '../document/inputs/trim-source.ts';
 import type { NodeIndex } from '../document/node-index.ts';
 import { showsVideoFrame } from '../document/results/video-moment.ts';
 
-/** A frame or a cut is only taken, and a draft or two pictures say enough by themselves. */
-const needsNoWords = (node: WorkflowNode) =>
+/** Video frames, trims, drafts, and Kling clips between two pictures work without a prompt. */
+const needsNoPrompt = (node: WorkflowNode) =>
   showsVideoFrame(node) ||
   trimKindOf(node) !== undefined ||
   (node.type === 'Video' &&
     (node.videoMode === 'draft-enhance' ||
       (node.videoModel?.startsWith('kling-') && node.parentIds.length >= 2)));
 
-/** Whether there is anything to generate the node from. */
-export const saysEnough = (node: WorkflowNode, nodes: NodeIndex) =>
-  assemblePrompt(node, nodes) !== '' || needsNoWords(node);
+/** Whether the node has a prompt, also from connected nodes, or needs none. */
+export const hasRequiredPrompt = (node: WorkflowNode, nodes: NodeIndex) =>
+  assemblePrompt(node, nodes) !== '' || needsNoPrompt(node);
 
-export const NO_WORDS = 'Cannot generate: missing prompt or valid prompt-providing parent inputs.';
+export const MISSING_PROMPT =
+  'Cannot generate: missing prompt or valid prompt-providing parent inputs.';

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { indexNodes } from '../document/node-index.ts';
-import { hasOutlivedFailure } from './outlived-failure.ts';
+import { isFailureResolved } from './resolved-failure.ts';
 import { openWindow } from './testing.ts';
 
 vi.spyOn(console, 'debug').mockReturnValue();
@@ -13,7 +13,7 @@ test('a failure for want of an input is over once the input is there', async () 
     makeNode('c', 'Image', { prompt: 'c', parentIds: ['b'] }),
   ]);
   const isOver = (id: string) =>
-    hasOutlivedFailure(node(id), indexNodes(canvas.getState().nodes), new Set());
+    isFailureResolved(node(id), indexNodes(canvas.getState().nodes), new Set());
   const { runId } = queue.triggerQueue({ targetNodeIds: ['a', 'b', 'c'] });
   await provider.finish(`${runId}:a`, 'error');
   expect(['a', 'b', 'c'].map(isOver)).toEqual([false, false, false]);
@@ -21,6 +21,6 @@ test('a failure for want of an input is over once the input is there', async () 
   const again = queue.triggerQueue({ targetNodeId: 'a' });
   expect(isOver('b')).toBe(false);
   await provider.finish(`${again.runId}:a`);
-  // The last one still needs the picture between them: another try makes that first.
+  // The last node still needs the picture of the second, so its failure isn't resolved.
   expect(['a', 'b', 'c'].map(isOver)).toEqual([false, true, false]);
 });
