@@ -1,6 +1,6 @@
-import { expect, onTestFinished, test } from 'vitest';
+import { describe, expect, onTestFinished, test } from 'vitest';
 import { STORED_ENTRIES } from '../src/backend/kept-for-account.ts';
-import { signInLink, startShell, submissions } from './kit/application.ts';
+import { signInLink, signUp, startShell, submissions } from './kit/application.ts';
 import { makeNode } from './kit/make-node.ts';
 import { pasteNodes } from './kit/paste-nodes.ts';
 import { runApplication } from './kit/run-application.ts';
@@ -82,14 +82,25 @@ const words = () =>
     ...[...document.querySelectorAll('input, textarea')].map((field) => field.value),
   ].join('\\n')`);
 
+/** Signs the next person in with a link from the browser, which works whatever is open. */
+async function followLink({ application, profile }: typeof running, email: string) {
+  const { link } = await signInLink(profile, email);
+  const second = startShell(profile, link);
+  onTestFinished(() => void second.kill('SIGKILL'));
+  await application.window.getByTestId('offered-sign-in-accept').click(PATIENCE);
+  await application.window.getByTestId('offered-sign-in').waitFor({ state: 'detached' });
+}
+
 async function letNextPersonIn() {
+  const { window } = running.application;
   people += 1;
   const email = `person-${people}@example.com`;
-  const { link } = await signInLink(running.profile, email);
-  const second = startShell(running.profile, link);
-  onTestFinished(() => void second.kill('SIGKILL'));
-  await press('offered-sign-in-accept');
-  await find('offered-sign-in').waitFor({ state: 'detached' });
+  if (await window.locator('dialog:modal').count()) await followLink(running, email);
+  else {
+    await press('account-button');
+    await press('sign-out');
+    await signUp(window, email);
+  }
   await find('empty-hint').waitFor(PATIENCE);
   return email;
 }
@@ -145,4 +156,19 @@ test('the browser’s storage holds nothing that belongs to nobody', async () =>
     ([key, value]) => belongs(key) !== 'account in key' && value.includes(HERS),
   );
   expect(told).toEqual([]);
+});
+
+describe('newcomers', () => {
+  const newcomers = runApplication({ isSignedIn: true, isNewcomer: true });
+
+  test('each have their lesson from its beginning', async () => {
+    const { window } = newcomers.application;
+    const card = window.getByTestId('onboarding-coachmark');
+    const welcome = card.getByText('Make your first AI shot in five minutes');
+    await welcome.waitFor(PATIENCE);
+    await card.getByRole('button', { name: 'Start', exact: true }).click();
+    await welcome.waitFor({ state: 'detached' });
+    await followLink(newcomers, 'bob@example.com');
+    await welcome.waitFor(PATIENCE);
+  }, 120_000);
 });

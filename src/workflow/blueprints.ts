@@ -1,6 +1,6 @@
 import type { BlueprintDocument, BlueprintSummary } from '../../shared/library-documents.ts';
 import type { WorkflowGroup, WorkflowNode } from '../../shared/workflow-node.ts';
-import { createAccountStore } from '../backend/kept-for-account.ts';
+import { createAccountStore, watchAccount } from '../backend/kept-for-account.ts';
 import { callShell } from '../backend/shell.ts';
 import { describeBlueprint, readBlueprint } from '../document/files/blueprints.ts';
 
@@ -25,9 +25,11 @@ const { getState, setState } = useBlueprints;
 const without = (id: string) => getState().blueprints.filter((blueprint) => blueprint.id !== id);
 
 export async function fetchBlueprints() {
+  const isSameAccount = watchAccount();
   setState({ isLoading: getState().blueprints.length === 0 });
   try {
     const stored = await callShell('list-blueprints');
+    if (!isSameAccount()) return;
     const saving = getState().blueprints.filter(({ isSaving }) => isSaving);
     setState({ blueprints: [...saving, ...stored], hasLoadFailed: false });
   } catch (error) {
