@@ -4,6 +4,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { messageOf } from '../../shared/failure.ts';
 import { fileStamp } from '../utils/files.ts';
 import { tellUser } from '../utils/tell-user.ts';
+import { rescueRows } from './rescue-rows.ts';
 
 const OPTIONS = { timeout: 5000, enableForeignKeyConstraints: true };
 const INTEGRITY_FAILURE = 'SQLite integrity check failed:';
@@ -12,7 +13,7 @@ const SQLITE_NOTADB = 26;
 
 /**
  * Opens the database. If it is damaged, it is opened again without its log, and if that fails,
- * replaced by an empty one. The damaged file is kept in the backups.
+ * replaced by a new one with everything that can still be read. The damaged file is kept in the backups.
  */
 export function openWithRecovery(path: string, backupsDir: string): DatabaseSync {
   const stamp = fileStamp();
@@ -34,11 +35,20 @@ export function openWithRecovery(path: string, backupsDir: string): DatabaseSync
   const aside = `${path}.corrupt-${stamp}`;
   renameSync(path, aside);
   removeLog(path);
+  const db = new DatabaseSync(path, OPTIONS);
+  // The copy still has its log, and with it the latest changes.
+  const rescued = rescueRows(copy, db);
   tellUser(
-    `The library's database was damaged. It was kept as ${basename(aside)}, and an empty one takes its place. Your projects and media are not affected.`,
+    `The library's database was damaged. ${RESCUED[rescued]} The damaged one was kept as ${basename(aside)}. Your projects and media are not affected.`,
   );
-  return new DatabaseSync(path, OPTIONS);
+  return db;
 }
+
+const RESCUED = {
+  all: 'Everything in it could be carried over into a new one.',
+  some: 'What could still be read was carried over into a new one; some conversations with Morly or running generations may be missing.',
+  nothing: 'Nothing in it could be read, so an empty one takes its place.',
+};
 
 function openChecked(path: string, beforeClosing?: () => void) {
   const db = new DatabaseSync(path, OPTIONS);
