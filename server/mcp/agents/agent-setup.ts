@@ -8,4 +8,9 @@ export interface AgentSetup {
   isInstalled(connection: McpConnection): boolean;
   /** Throws a failure whose message the person can read. */
   set(enabled: boolean, connection: McpConnection): void;
+  /**
+   * Writes the current address and token into the agent's entry, if it is still there. Everything that
+   * the person has changed in it stays.
+   */
+  renew(connection: McpConnection): void;
 }

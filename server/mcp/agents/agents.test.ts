@@ -61,6 +61,28 @@ test.each(MCP_CLIENTS)('$name learns the way, also a new one, and forgets it', (
   });
 });
 
+test.each<[McpClientId, string, string, string]>([
+  ['grok-build', '.grok/config.toml', 'enabled = true', 'enabled = false'],
+  ['cursor', '.cursor/mcp.json', '"url"', '"disabled": true, "url"'],
+  ['dsh', '.dsh/cordis.patch.yml', 'transport:', 'enabled: false\n        transport:'],
+])('%s stays as somebody has left it, with the new way', (id, file, before, after) => {
+  const { manager, path, read, status, options } = openHome();
+  manager.set(id, true, connection);
+  const changed = read(file).replace(before, after);
+  expect(changed).not.toBe(read(file));
+  writeFileSync(path(file), changed);
+  expect(status(id).installed).toBe(false);
+  const isFormerToken = (token: string) => token === connection.token;
+  const later = createMcpClientManager({ ...options, isFormerToken });
+  later.reconcile([id], other);
+  expect(read(file)).toContain(other.token);
+  expect(read(file)).toMatch(/(enabled"? ?[:=] ?false|disabled": true)/);
+
+  later.set(id, false, other);
+  later.reconcile([id], other);
+  expect(read(file)).not.toContain('Morlavex');
+});
+
 const CODEX = 'model = "o" # mine\n\n[mcp_servers.docs]\ncommand = "x"\n';
 const CLAUDE = '{\n  // mine\n  "mcpServers": {\n    "docs": { "command": "x" }\n  }\n}\n';
 const DSH = '# mine\n- insert:\n    - id: docs # why\n      name: x\n- remove: !old [a]\n';

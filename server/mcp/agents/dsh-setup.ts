@@ -8,7 +8,13 @@ import type { AgentSetup } from './agent-setup.ts';
 import { expandHome, type Home, httpEntry } from './agent-targets.ts';
 import { readConfig, saveConfig } from './config-file.ts';
 import { addToSequence, removeCollectionItem } from './formats/yaml.ts';
-import { OLDER_SERVER_NAMES, type OwnEntries, SERVER_NAME } from './own-entries.ts';
+import {
+  isConnected,
+  OLDER_SERVER_NAMES,
+  type OwnEntries,
+  SERVER_NAME,
+  withConnectionOf,
+} from './own-entries.ts';
 
 const PLUGIN_ID = 'mcp-morlavex';
 const PLUGIN_NAME = '@deepseek-ai/dsh-mcp-client';
@@ -48,23 +54,49 @@ export function createDshSetup({ homeDir, env }: Home, own: OwnEntries): AgentSe
     return { config, patches, rows, candidates: rows.filter(isCandidate) };
   }
 
+  const isOurs = ({ value }: Row, connection: McpConnection) =>
+    own.isOurs(file, value, connection) || own.isOurs(file, value.config, connection);
+
+  /** Writes our plugin in place of these rows, or removes them when there is none. */
+  function writePlugin(plugin: object | undefined, owned: readonly Row[]) {
+    const values = owned.map(({ value }) => value);
+    if (!isDeepStrictEqual(values, plugin ? [plugin] : [])) {
+      const { config, patches } = read();
+      const left = owned.toReversed().reduce(removeRow, config.content);
+      const added = plugin ? addToSequence(left, sequenceOf(left), { insert: [plugin] }) : left;
+      const kept = withoutRows(patches, owned);
+      const expected = plugin ? [...kept, { insert: [plugin] }] : kept;
+      saveConfig(config, added, (data) => isDeepStrictEqual(data ?? [], expected));
+    }
+    if (plugin) own.remember(file, plugin);
+    else own.forget(file);
+  }
+
   return {
     describe: () => ({ configPath: file, paths: [file] }),
 
     isInstalled(connection) {
       const { candidates } = read();
+      const [row] = candidates;
       return (
-        candidates.length === 1 && isDeepStrictEqual(candidates[0]?.value, dshPlugin(connection))
+        candidates.length === 1 && isConnected(row?.value.config, dshPlugin(connection).config)
       );
     },
 
+    renew(connection) {
+      const row = read().candidates.find(
+        (candidate) => nameOf(candidate) === SERVER_NAME && isOurs(candidate, connection),
+      );
+      if (!row) return;
+      const config = withConnectionOf(row.value.config, dshPlugin(connection).config);
+      writePlugin({ ...row.value, config }, [row]);
+    },
+
     set(enabled, connection) {
-      const { config, patches, rows, candidates } = read();
+      const { rows, candidates } = read();
       const plugin = dshPlugin(connection);
-      const isOurs = ({ value }: Row) =>
-        own.isOurs(file, value, connection) || own.isOurs(file, value.config, connection);
-      const owned = candidates.filter(isOurs);
-      if (candidates.some((row) => nameOf(row) === SERVER_NAME && !isOurs(row))) {
+      const owned = candidates.filter((row) => isOurs(row, connection));
+      if (candidates.some((row) => nameOf(row) === SERVER_NAME && !owned.includes(row))) {
         throw new Failure(
           'The Morlavex server name belongs to another connection. It was left unchanged.',
         );
@@ -74,18 +106,7 @@ export function createDshSetup({ homeDir, env }: Home, own: OwnEntries): AgentSe
           'DSH already uses the mcp-morlavex plugin ID. Rename that conflicting plugin before connecting.',
         );
       }
-      const isRight = enabled
-        ? owned.length === 1 && isDeepStrictEqual(owned[0]?.value, plugin)
-        : owned.length === 0;
-      if (!isRight) {
-        const left = owned.toReversed().reduce(removeRow, config.content);
-        const added = enabled ? addToSequence(left, sequenceOf(left), { insert: [plugin] }) : left;
-        const kept = withoutRows(patches, owned);
-        const expected = enabled ? [...kept, { insert: [plugin] }] : kept;
-        saveConfig(config, added, (data) => isDeepStrictEqual(data ?? [], expected));
-      }
-      if (enabled) own.remember(file, plugin);
-      else own.forget(file);
+      writePlugin(enabled ? plugin : undefined, owned);
     },
   };
 }

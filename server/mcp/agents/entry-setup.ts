@@ -4,7 +4,13 @@ import type { McpConnection } from '../../../shared/mcp/types.ts';
 import type { AgentSetup } from './agent-setup.ts';
 import type { AgentConfigTarget } from './agent-targets.ts';
 import { parentAt, readConfig, saveConfig } from './config-file.ts';
-import { OLDER_SERVER_NAMES, type OwnEntries, SERVER_NAME } from './own-entries.ts';
+import {
+  isConnected,
+  OLDER_SERVER_NAMES,
+  type OwnEntries,
+  SERVER_NAME,
+  withConnectionOf,
+} from './own-entries.ts';
 
 /** Sets up an agent that reads our entry from one or more of its configuration files. */
 export function createEntrySetup(
@@ -16,11 +22,15 @@ export function createEntrySetup(
     return { config, section: parentAt(config.data, keys) ?? {} };
   };
   const isSetUp = (target: AgentConfigTarget, connection: McpConnection) =>
-    isDeepStrictEqual(read(target).section[SERVER_NAME], target.entry(connection));
+    isConnected(read(target).section[SERVER_NAME], target.entry(connection));
 
-  function writeEntry(target: AgentConfigTarget, enabled: boolean, connection: McpConnection) {
+  /** Writes our entry into the file, or removes it when there is none. */
+  function writeEntry(
+    target: AgentConfigTarget,
+    entry: Record<string, unknown> | undefined,
+    connection: McpConnection,
+  ) {
     const { config, section } = read(target);
-    const entry = enabled ? target.entry(connection) : undefined;
     const older = OLDER_SERVER_NAMES.filter((name) =>
       own.sameConnection(section[name], connection),
     );
@@ -63,7 +73,7 @@ export function createEntrySetup(
         );
       }
       for (const target of targets) {
-        writeEntry(target, enabled, connection);
+        writeEntry(target, enabled ? target.entry(connection) : undefined, connection);
         if (enabled) own.remember(target.file, target.entry(connection));
         else own.forget(target.file);
       }
@@ -71,6 +81,16 @@ export function createEntrySetup(
         enabled ? isSetUp(target, connection) : !(SERVER_NAME in read(target).section);
       if (targets.every(isRight)) return;
       throw new Failure('The agent configuration changed before verification. Try again.');
+    },
+
+    renew(connection) {
+      for (const target of findTargets()) {
+        const present = read(target).section[SERVER_NAME];
+        if (!own.isOurs(target.file, present, connection)) continue;
+        const entry = withConnectionOf(present, target.entry(connection));
+        writeEntry(target, entry, connection);
+        own.remember(target.file, entry);
+      }
     },
   };
 }

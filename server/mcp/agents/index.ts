@@ -88,7 +88,7 @@ export function createMcpClientManager({
     reconcile(ids, connection) {
       for (const id of ids) {
         try {
-          set(id, true, connection);
+          setupOf(id).renew(connection);
         } catch (error) {
           console.warn(`[MCP] ${id} could not be brought up to date:`, messageOf(error));
         }

@@ -36,6 +36,30 @@ export function createOwnEntries(isFormerToken: (token: string) => boolean) {
   };
 }
 
+/** The fields of our entries that hold the address and the token, or the program that knows them. */
+const CONNECTION_FIELDS = ['url', 'headers', 'http_headers', 'command', 'args', 'env'];
+
+/** The entry as somebody has left it, with the address and the token of the wanted one. */
+export function withConnectionOf(
+  present: unknown,
+  wanted: Record<string, unknown>,
+  fields = CONNECTION_FIELDS,
+) {
+  const renewed = { ...asObject(present) };
+  for (const field of fields.filter((name) => name in wanted)) {
+    const [before, after] = [asObject(renewed[field]), asObject(wanted[field])];
+    renewed[field] = after ? { ...before, ...after } : wanted[field];
+  }
+  return renewed;
+}
+
+/** Whether the agent can reach us with this entry. Further fields are the person's own. */
+export function isConnected(present: unknown, wanted: Record<string, unknown>) {
+  const entry = asObject(present);
+  if (!entry || entry.enabled === false || entry.disabled === true) return false;
+  return isDeepStrictEqual(withConnectionOf(entry, wanted, Object.keys(wanted)), entry);
+}
+
 export type OwnEntries = ReturnType<typeof createOwnEntries>;
 
 function readEntry(entry: unknown) {

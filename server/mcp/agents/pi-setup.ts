@@ -22,13 +22,16 @@ export function createPiSetup({ homeDir, env }: Home): AgentSetup {
   const read = (path: string) =>
     readOwnedFile(path, 'The Morlavex extension path is not a regular file.');
 
-  function wantedTexts({ token, url }: McpConnection) {
+  const textOf = ({ token, url }: McpConnection) => `${JSON.stringify({ token, url }, null, 2)}\n`;
+
+  function wantedTexts(connection: McpConnection) {
     const shipped = Object.values(SHIPPED).map((path) =>
       readFileSync(join(APPLICATION_FOLDER, path), 'utf8'),
     );
-    return [...shipped, JSON.stringify({ token, url }, null, 2)].map((text) =>
-      text.endsWith('\n') ? text : `${text}\n`,
-    );
+    return [
+      ...shipped.map((text) => (text.endsWith('\n') ? text : `${text}\n`)),
+      textOf(connection),
+    ];
   }
 
   return {
@@ -36,9 +39,14 @@ export function createPiSetup({ homeDir, env }: Home): AgentSetup {
 
     isInstalled(connection) {
       const found = paths.map(read);
-      if (!found.every(({ exists }) => exists)) return false;
-      const wanted = wantedTexts(connection);
-      return found.every(({ text }, index) => text === wanted[index]);
+      return found.every(({ exists }) => exists) && found.at(-1)?.text === textOf(connection);
+    },
+
+    renew(connection) {
+      const found = paths.map(read);
+      const way = found.at(-1)!;
+      const isThere = found.every(({ exists }) => exists);
+      if (isThere && way.text !== textOf(connection)) replaceFile(way, textOf(connection));
     },
 
     set(enabled, connection) {
