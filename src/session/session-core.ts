@@ -73,6 +73,20 @@ export function createSessionCore({
     return clearCredentials();
   }
 
+  /**
+   * Asks the account service, and once more with a new token when it rejects this one: a single refusal
+   * must not take the canvas away. Answers which token was accepted, too.
+   */
+  async function askWithToken<Answer>(token: string, ask: (token: string) => Promise<Answer>) {
+    try {
+      return [await ask(token), token] as const;
+    } catch (failure) {
+      const renewed = isAuthSessionError(failure) && (await signIn.getSignInIdToken(true));
+      if (!renewed) throw failure;
+      return [await ask(renewed), renewed] as const;
+    }
+  }
+
   async function refreshSession({ idToken, silent = false }: RefreshOptions = {}) {
     // If this refresh replaces one that the person is waiting for, the person now waits for this one.
     const isSilent = silent && awaitedRefresh !== latestStep;
@@ -95,10 +109,10 @@ export function createSessionCore({
       if (idToken && !user) {
         throw new Failure('Sign in before completing desktop authentication.', { statusCode: 401 });
       }
-      const token = idToken ?? (user && (await signIn.getSignInIdToken()));
+      const current = idToken ?? (user && (await signIn.getSignInIdToken()));
       if (!isLatest()) return;
-      if (!token) return dropAccount('signed_out', null);
-      const session = await cloud.exchangeFirebaseToken(token);
+      if (!current) return dropAccount('signed_out', null);
+      const [session, token] = await askWithToken(current, cloud.exchangeFirebaseToken);
       if (!user || session.user?.firebaseUid !== user.uid) {
         throw new Failure('Desktop authentication account does not match the signed-in account.', {
           statusCode: 401,
@@ -141,8 +155,8 @@ export function createSessionCore({
 
   async function loadUsage(token: string, isLatest: () => boolean) {
     try {
-      const entitlement = readAccountRecord(await cloud.getEntitlement(token));
-      if (isLatest()) setState({ entitlement });
+      const [answer] = await askWithToken(token, cloud.getEntitlement);
+      if (isLatest()) setState({ entitlement: readAccountRecord(answer) });
     } catch (failure) {
       if (!isLatest()) return;
       const error = messageOf(failure) || 'Failed to load account usage';

@@ -116,6 +116,23 @@ test('a second user who signs in while the first still loads gets their own acco
   expect(cloud.clearManagedCredentials).toHaveBeenCalled();
 });
 
+test('a single refusal is answered with a new token, and the canvas stays', async () => {
+  const exchangeFirebaseToken = vi.fn(async () => accountOf('mira'));
+  const { state, cloud, refreshAccess } = await openWindow({
+    signedIn: 'mira',
+    cloud: { exchangeFirebaseToken },
+  });
+  exchangeFirebaseToken.mockRejectedValueOnce(refused);
+  await refreshAccess();
+  expect(exchangeFirebaseToken).toHaveBeenLastCalledWith('mira renewed');
+  expect(state()).toMatchObject({ phase: 'account_ready', error: null });
+  expect(cloud.clearManagedCredentials).not.toHaveBeenCalled();
+
+  exchangeFirebaseToken.mockRejectedValue(refused);
+  await refreshAccess();
+  expect(state()).toMatchObject({ phase: 'backend_error', session: null });
+});
+
 test('an account of somebody else is refused', async () => {
   const { state, cloud, onAccount } = await openWindow({
     signedIn: 'mira',
@@ -242,7 +259,10 @@ test('whoever was refused can sign in again as the same user', async () => {
     signedIn: 'mira',
     cloud: {
       exchangeFirebaseToken: vi.fn(async () => ({ ...accountOf('mira'), entitlement: {} })),
-      getEntitlement: vi.fn(async () => ({ usage: { images: 1 } })).mockRejectedValueOnce(refused),
+      getEntitlement: vi
+        .fn(async () => ({ usage: { images: 1 } }))
+        .mockRejectedValueOnce(refused)
+        .mockRejectedValueOnce(refused),
     },
   });
   expect(state()).toMatchObject({ phase: 'signed_out', error: refused.message });
