@@ -255,7 +255,11 @@ function openMainWindow() {
   };
   window.webContents.on('dom-ready', forgetCanvas);
   window.on('closed', forgetCanvas);
-  window.webContents.on('render-process-gone', () => tellCanvasClosed());
+  window.webContents.on('render-process-gone', () => {
+    // What only the page had is gone with it, so nothing is left to wait for.
+    forgetCanvas();
+    tellCanvasClosed();
+  });
   window.webContents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
     if (isMainFrame && !isSameDocument) tellCanvasClosed();
   });

@@ -102,3 +102,15 @@ test('who closes while a picture is edited can accept it first', async () => {
   running.application = await startApplication(running.profile);
   await expect.poll(() => running.application.window.getByTestId('canvas-node').count()).toBe(2);
 }, 120_000);
+
+test('a page that has crashed holds nothing back', async () => {
+  const { window, process } = running.application;
+  await window.evaluate('morlavex.reportChangesKept(false)');
+  const crash = window.waitForEvent('crash');
+  const session = await window.context().newCDPSession(window);
+  session.send('Page.crash').catch(() => {});
+  await crash;
+  const ended = once(process, 'exit');
+  process.kill('SIGTERM');
+  await ended;
+});
