@@ -267,9 +267,12 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
   }
 }
 
-/** An empty canvas needs saving only when its project still contains the deleted nodes. */
-export const hasUnsavedChanges = ({ nodes, workflowId, version, savedVersion }: CanvasState) =>
-  version !== savedVersion && (nodes.length > 0 || workflowId !== undefined);
+/**
+ * An emptied canvas has none: it is saved only when the person asks for it. Otherwise a film would be
+ * gone for good after "Select all, Delete".
+ */
+export const hasUnsavedChanges = ({ nodes, version, savedVersion }: CanvasState) =>
+  version !== savedVersion && nodes.length > 0;
 
 export type Canvas = ReturnType<typeof createCanvas>;
 

@@ -45,12 +45,10 @@ export function createDraftKeeper(
    */
   async function keep(): Promise<boolean> {
     const now = canvas.getState();
-    const { workflowId, version, start } = draftBase;
-    if (now.version === version) return true;
+    if (now.version === draftBase.version) return true;
     if (now.version === kept?.version) return isTaken;
-    if (!start.base && now.nodes.length === 0) {
-      if (kept) folder.discardDraft(workflowId).catch(() => {});
-      kept = undefined;
+    // The draft still contains what was deleted, so that it comes back after a restart.
+    if (now.nodes.length === 0) {
       reportChangesKept(true);
       return true;
     }
@@ -94,7 +92,10 @@ export function createDraftKeeper(
     /** Called after a save. The draft now starts from the saved canvas. */
     saved(next: DraftBase) {
       draftBase = next;
+      // The draft doesn't know yet that the canvas was emptied, so it begins anew.
+      if (next.document.nodes.length === 0) kept = undefined;
       if (next.version === canvas.getState().version) reportChangesKept(true);
+      else keep();
     },
 
     /**

@@ -114,6 +114,10 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     newWorkflowId?: string,
   ) {
     resetSessionModelMemory();
+    const left = canvas.getState();
+    const isEmptied = left.version > 0 && left.nodes.length === 0;
+    // Otherwise this canvas, which was never a project, would come back at the next start.
+    if (isEmptied && !left.workflowId) library.discardDraft(projectId()).catch(() => {});
     opening = newOpening(newWorkflowId);
     lastSavedBy = openingId;
     canvas.open(document, saved);

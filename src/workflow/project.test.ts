@@ -271,17 +271,57 @@ test('two unnamed canvases stay two, and one without nodes is none', async () =>
   expect(again.canvas.getState().workflowId).toBe(nth(1).id);
 });
 
-test('a project that was emptied and renamed is saved like any other', async () => {
+test('a film comes back after everything was deleted, until the empty canvas is saved', async () => {
   const { library, nth } = createLibrary();
-  const { canvas, project, draw } = openWindow(library);
+  const before = openWindow(library);
+  await before.project.switchAccount('ada');
+  before.project.watch();
+  before.draw('a');
+  await vi.advanceTimersByTimeAsync(6000);
+  before.draw('b');
+  await vi.advanceTimersByTimeAsync(400);
+  before.canvas.edit({ kind: 'remove', ids: ['a', 'b'] });
+  await vi.advanceTimersByTimeAsync(6000);
+  expect(before.project.store.getState().isKept).toBe(true);
+  expect(nth(1).nodes).toMatchObject([{ id: 'a' }]);
+
+  const after = openWindow(library);
+  await after.project.switchAccount('ada');
+  expect(after.shown()).toEqual(['a', 'b']);
+  after.project.watch();
+  after.canvas.edit({ kind: 'remove', ids: ['a', 'b'] });
+  await after.project.save();
+  expect(nth(1).nodes).toEqual([]);
+  const last = openWindow(library);
+  await last.project.switchAccount('ada');
+  expect(last.shown()).toEqual([]);
+
+  after.canvas.undo();
+  await vi.advanceTimersByTimeAsync(400);
+  const undone = openWindow(library);
+  await undone.project.switchAccount('ada');
+  expect(undone.shown()).toEqual(['a', 'b']);
+});
+
+test('an emptied canvas is left without a trace, and its project opens whole again', async () => {
+  const { library, nth } = createLibrary();
+  const { canvas, project, draw, shown } = openWindow(library);
+  await project.switchAccount('ada');
   project.watch();
   draw('a');
   await project.save();
   canvas.edit({ kind: 'remove', ids: ['a'] });
-  canvas.edit({ kind: 'title', title: 'Cleared' });
-  expect(canvas.hasUnsavedChanges()).toBe(true);
-  await vi.advanceTimersByTimeAsync(5000);
-  expect(nth(1)).toMatchObject({ title: 'Cleared', nodes: [] });
+  expect(await project.open(nth(1).id)).toBe(true);
+  expect(shown()).toEqual(['a']);
+
+  await project.startNew();
+  draw('b');
+  await vi.advanceTimersByTimeAsync(400);
+  canvas.edit({ kind: 'remove', ids: ['b'] });
+  expect(await project.open(nth(1).id)).toBe(true);
+  const after = openWindow(library);
+  await after.project.switchAccount('ada');
+  expect(after.shown()).toEqual(['a']);
 });
 
 test('a save that fails says so, and whether the changes are at least in a draft', async () => {

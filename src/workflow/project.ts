@@ -98,7 +98,9 @@ export function createProject(
         (canvas.hasUnsavedChanges() || canvas.getState().revision !== revision)
       );
       if (!isAwaited() || !mayLeave()) return 'overtaken';
-      if (!projects.isShown(found)) await projects.show(found);
+      const { nodes, version, savedVersion } = canvas.getState();
+      const isEmptied = version !== savedVersion && nodes.length === 0;
+      if (isEmptied || !projects.isShown(found)) await projects.show(found);
       return 'open';
     } catch (error) {
       if (isMissing(error)) return 'gone';

@@ -1,5 +1,5 @@
 import { EditableName } from '../../canvas/view/EditableName.tsx';
-import { canvas, hasUnsavedChanges, useCanvas } from '../../document/store.ts';
+import { canvas, useCanvas } from '../../document/store.ts';
 import { useProject } from '../../workflow/index.ts';
 import styles from './top-bar.module.css';
 
@@ -26,9 +26,11 @@ export function CanvasTitle() {
 
 function SaveState() {
   const isSaving = useProject((project) => project.isSaving);
-  const isChanged = useCanvas(hasUnsavedChanges);
-  const isSaved = useCanvas(({ workflowId }) => workflowId !== undefined);
-  if (!isSaving && !isChanged && !isSaved) return null;
+  const isEdited = useCanvas(({ version, savedVersion }) => version !== savedVersion);
+  const isBegun = useCanvas(
+    ({ workflowId, nodes }) => workflowId !== undefined || nodes.length > 0,
+  );
+  if (!isSaving && !isBegun) return null;
   return (
     <span
       className={styles.saveState}
@@ -37,7 +39,7 @@ function SaveState() {
       aria-live="off"
       data-testid="topbar-save-state"
     >
-      {isSaving ? 'Saving' : isChanged ? 'Edited' : 'Saved'}
+      {isSaving ? 'Saving' : isEdited ? 'Edited' : 'Saved'}
     </span>
   );
 }
