@@ -2,11 +2,23 @@ import type { Editor } from '../editor-context.tsx';
 import type { DoodleObject, DoodleStroke } from '../model/doodles.ts';
 import { isValidSize } from '../model/geometry.ts';
 import type { Point } from '../view-layout.ts';
+import { changedArea, isInArea } from './changed-area.ts';
 import { doodlesOf } from './doodle-state.ts';
-import { drawDoodleObject, drawPixelErasures } from './draw-doodles.ts';
+import { drawDoodleObject, drawPixelErasures, drawStrokeGrowth } from './draw-doodles.ts';
 import { createGrowingDrawing } from './growing-drawing.ts';
 
 const MOST_PIXELS_ACROSS = 4096;
+
+/** Copies of the objects that the eraser will delete, which are drawn half transparent. */
+const faintCopies = new WeakMap<DoodleObject, DoodleObject>();
+const faint = new WeakSet<DoodleObject>();
+
+function faintCopy(object: DoodleObject) {
+  const copy = faintCopies.get(object) ?? { ...object };
+  faintCopies.set(object, copy);
+  faint.add(copy);
+  return copy;
+}
 
 /**
  * Draws two canvases after each change: the picture without its erased parts, and the drawings on it.
@@ -61,15 +73,22 @@ export function startDoodleOverlay(
     paintDrawing({
       size: displaySize,
       fineness,
-      items: doodleObjects,
-      circumstances: [textEdit?.id, pendingEraseIds],
-      drawItem(context, object) {
+      items: doodleObjects
         // An open text is shown by its field.
-        if (object.id === textEdit?.id) return;
-        context.globalAlpha = pendingEraseIds.includes(object.id) ? 0.5 : 1;
+        .filter(({ id }) => id !== textEdit?.id)
+        .map((object) => (pendingEraseIds.includes(object.id) ? faintCopy(object) : object)),
+      circumstances: [],
+      drawItem(context, object) {
+        context.globalAlpha = faint.has(object) ? 0.5 : 1;
         drawDoodleObject(context, object, width, height);
         context.globalAlpha = 1;
       },
+      drawGrowth: (context, object, before) =>
+        !faint.has(object) &&
+        !faint.has(before) &&
+        drawStrokeGrowth(context, object, before, displaySize),
+      changedArea: (gone, come) => changedArea(gone, come, displaySize),
+      isIn: (object, area) => isInArea(object, area, displaySize),
       over: [lasso, eraserTrail, tip?.x, tip?.y, keyPen?.isDown, isAnythingOver && viewScale],
       drawOver(context) {
         const place = ({ x, y }: Point): Point => ({ x: x * width, y: y * height });

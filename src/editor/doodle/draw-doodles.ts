@@ -1,4 +1,5 @@
 import type { DoodleObject, DoodleStroke, DoodleText, PenPoint } from '../model/doodles.ts';
+import type { Size } from '../model/geometry.ts';
 import { curveOf, isCurved } from './stroke-curve.ts';
 import {
   LINE_STEP,
@@ -24,6 +25,27 @@ export function drawDoodleObject(
   else drawStroke(context, object, width, height);
 }
 
+/**
+ * Draws the new points of a stroke that has grown. Answers false when all of it has to be drawn again.
+ */
+export function drawStrokeGrowth(
+  context: Context,
+  stroke: DoodleObject,
+  before: DoodleObject,
+  { width, height }: Size,
+) {
+  if (stroke.kind !== 'stroke' || before.kind !== 'stroke' || stroke.id !== before.id) return false;
+  const known = before.points.length;
+  const hasGrown =
+    stroke.color === before.color &&
+    known > 0 &&
+    stroke.points[known - 1] === before.points[known - 1];
+  if (!hasGrown || isCurved(stroke) || !OPAQUE_COLOR.test(stroke.color)) return false;
+  const added = stroke.points.slice(known - 1);
+  if (added.length > 1) drawStroke(context, { ...stroke, points: added }, width, height);
+  return true;
+}
+
 /** Erases the strokes from the context's picture. */
 export function drawPixelErasures(
   context: Context,
@@ -37,35 +59,41 @@ export function drawPixelErasures(
   context.restore();
 }
 
-/** Draws a stroke as one path, so that a transparent colour is even where the stroke crosses itself. */
 function drawStroke(context: Context, stroke: DoodleStroke, width: number, height: number) {
   if (stroke.points.length === 0) return;
   const longerSide = Math.max(width, height);
   const at = ({ x, y }: PenPoint) => [x * width, y * height] as const;
   context.save();
-  context.beginPath();
+  context.strokeStyle = context.fillStyle = stroke.color;
+  context.lineCap = context.lineJoin = 'round';
   if (isCurved(stroke)) {
     const { start, bends, end } = curveOf(stroke);
+    context.beginPath();
     context.moveTo(...at(start));
     for (const { control, end } of bends) context.quadraticCurveTo(...at(control), ...at(end));
     context.lineTo(...at(end));
-    context.strokeStyle = stroke.color;
     context.lineWidth = stroke.size * longerSide;
-    context.lineCap = 'round';
-    context.lineJoin = 'round';
     context.stroke();
   } else {
+    // One path makes the colour even where the stroke crosses itself, but its time grows with the square
+    // of its length.
+    const isOpaque = context.globalAlpha === 1 && OPAQUE_COLOR.test(stroke.color);
+    context.beginPath();
     stroke.points.forEach((point, index) => {
       const before = stroke.points[index - 1] ?? point;
       if (before === point && stroke.points.length > 1) return;
       const radius = ((before.width + point.width) / 4) * longerSide;
       addRoundedLine(context, at(before), at(point), radius);
+      if (!isOpaque) return;
+      context.fill();
+      context.beginPath();
     });
-    context.fillStyle = stroke.color;
     context.fill();
   }
   context.restore();
 }
+
+const OPAQUE_COLOR = /^#([\da-f]{3}|[\da-f]{6})$/i;
 
 type Place = readonly [x: number, y: number];
 

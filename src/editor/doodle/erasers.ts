@@ -39,19 +39,31 @@ function interpolateErasePath({ view }: Editor, from: Point, to: Point, spacing:
 /** The point eraser: it removes the part of each stroke that it passes over. */
 export function erasePoints(editor: Editor, { before, show }: EditGesture, start: Point) {
   const { pointEraserSize } = doodlesOf(editor).getState().settings;
-  const follow = sweep(editor, start, pointEraserSize, (point) => {
+  let left = objectsOf(editor);
+  let shown = left;
+  /** Shows all that was erased since the last frame at once. */
+  const showLeft = () => {
+    if (left !== shown) show({ ...before, doodleObjects: left });
+    shown = left;
+  };
+  const sweepTo = sweep(editor, start, pointEraserSize, (point) => {
     const view = editor.view.getState();
     const radius = fromScreenPixels(pointEraserSize / 2, view);
-    const objects = objectsOf(editor);
-    const left = objects.flatMap((object): readonly DoodleObject[] =>
+    const split = left.flatMap((object): readonly DoodleObject[] =>
       object.kind === 'stroke'
         ? splitStrokesAtPoint([object], point, radius, view.displaySize)
         : [object],
     );
-    const isChanged = left.length !== objects.length || left.some((one, at) => one !== objects[at]);
-    if (isChanged) show({ ...before, doodleObjects: left });
+    const isChanged = split.length !== left.length || split.some((one, at) => one !== left[at]);
+    if (isChanged) left = split;
   });
-  return { follow };
+  showLeft();
+  return {
+    follow(events: readonly PointerEvent[]) {
+      sweepTo(events);
+      showLeft();
+    },
+  };
 }
 
 /** The vector eraser: it marks each stroke that it touches and deletes them all when it is lifted. */

@@ -5,15 +5,15 @@ import type { Point } from '../view-layout.ts';
 import { longSideUnits } from './picture-space.ts';
 import { flattenStrokePath } from './stroke-curve.ts';
 
-interface Line {
+export interface Line {
   from: Point;
   to: Point;
   /** Half of the line's width. */
   reach: number;
 }
 
-const shapes = new WeakMap<DoodleStroke, { picture: Size; lines: Line[]; box: DOMRectLike }>();
-interface DOMRectLike {
+const shapes = new WeakMap<DoodleStroke, { picture: Size; lines: Line[]; box: Box }>();
+export interface Box {
   left: number;
   top: number;
   right: number;
@@ -24,7 +24,7 @@ interface DOMRectLike {
  * The stroke as straight lines, in shares of the picture's longer side. It is kept, since an eraser asks
  * for it again with each move.
  */
-function shapeOf(stroke: DoodleStroke, picture: Size) {
+export function shapeOf(stroke: DoodleStroke, picture: Size) {
   const known = shapes.get(stroke);
   if (known?.picture === picture) return known;
   const { scaled } = longSideUnits(picture);
@@ -58,6 +58,9 @@ export function strokeHitsPoint(stroke: DoodleStroke, point: Point, radius: numb
   );
 }
 
+/** So many edges of a lasso share a box. */
+const EDGES_IN_RUN = 32;
+
 /** The ids of the strokes inside the lasso or close to it. */
 export function selectStrokesInLasso(
   strokes: readonly DoodleStroke[],
@@ -68,17 +71,52 @@ export function selectStrokesInLasso(
   if (lasso.length < 3) return [];
   const corners = lasso.map(longSideUnits(picture).scaled);
   const edges = corners.map((to, index) => ({ from: corners.at(index - 1) as Point, to }));
+  const area = boxAround(edges);
+  // A lasso may have thousands of edges, so those far away are left out together.
+  const runs = Array.from({ length: Math.ceil(edges.length / EDGES_IN_RUN) }, (_, run) => {
+    const part = edges.slice(run * EDGES_IN_RUN, (run + 1) * EDGES_IN_RUN);
+    return { box: boxAround(part), edges: part };
+  });
+  const isNearEdge = (line: Line) => {
+    const distance = tolerance + line.reach;
+    const box = boxAround([line]);
+    return runs.some(
+      (run) =>
+        areWithin(distance, box, run.box) &&
+        run.edges.some((edge) => linesDistance(line, edge) <= distance),
+    );
+  };
   return strokes
-    .filter((stroke) =>
-      shapeOf(stroke, picture).lines.some(
-        ({ from, to, reach }) =>
-          pointInPolygon(from, edges) ||
-          pointInPolygon(to, edges) ||
-          edges.some((edge) => linesDistance({ from, to }, edge) <= tolerance + reach),
-      ),
-    )
+    .filter((stroke) => {
+      const { lines, box } = shapeOf(stroke, picture);
+      const [first] = lines;
+      // A stroke that begins outside can only come in across an edge.
+      return (
+        first &&
+        areWithin(tolerance, box, area) &&
+        (pointInPolygon(first.from, edges) || lines.some(isNearEdge))
+      );
+    })
     .map(({ id }) => id);
 }
+
+export function boxAround(lines: readonly Edge[]): Box {
+  const box = { left: Infinity, top: Infinity, right: -Infinity, bottom: -Infinity };
+  for (const { from, to } of lines) {
+    box.left = Math.min(box.left, from.x, to.x);
+    box.top = Math.min(box.top, from.y, to.y);
+    box.right = Math.max(box.right, from.x, to.x);
+    box.bottom = Math.max(box.bottom, from.y, to.y);
+  }
+  return box;
+}
+
+/** Whether the boxes are no further apart than this in either direction. */
+export const areWithin = (distance: number, a: Box, b: Box) =>
+  a.left - b.right <= distance &&
+  b.left - a.right <= distance &&
+  a.top - b.bottom <= distance &&
+  b.top - a.bottom <= distance;
 
 type Edge = Pick<Line, 'from' | 'to'>;
 

@@ -28,7 +28,7 @@ function splitStroke(
     const reach = radius + (from.width + to.width) / 4;
     for (const [start, end] of outsideDisc(from, to, center, reach, picture)) {
       if (start > 0 || !pieces.length || pieces.at(-1)?.at(-1) !== from) {
-        pieces.push([between(from, to, start)]);
+        pieces.push([start > 0 ? between(from, to, start) : from]);
       }
       pieces.at(-1)?.push(end < 1 ? between(from, to, end) : to);
     }
