@@ -145,7 +145,7 @@ test('who wants to load a newer build and then stays for a picture goes on worki
   await signUp(page, 'bea@example.com');
   await fetch(`${served.profile.gateway.url}/sandbox/faults`, {
     method: 'POST',
-    body: JSON.stringify({ route: 'POST /v1/images/generations', delayMs: 8000 }),
+    body: JSON.stringify({ route: 'POST /v1/images/generations', stall: true }),
   });
   await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
   await page.getByTestId('context-menu-item-image').click();
@@ -160,6 +160,8 @@ test('who wants to load a newer build and then stays for a picture goes on worki
   await page.getByTestId('restart-now').click();
   await (await question).dismiss();
   await page.getByTestId('loading-screen').waitFor({ state: 'detached' });
-  await picture(page).waitFor();
+  await page.getByTestId('canvas-background').dblclick({ position: { x: 1000, y: 160 } });
+  await page.getByTestId('context-menu-item-image').click();
+  await expect.poll(() => page.getByTestId('canvas-node-card').count()).toBe(2);
   expect(await submissions(served.profile, 'A slow fox')).toBe(1);
 }, 120_000);
