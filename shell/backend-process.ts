@@ -116,7 +116,7 @@ export function createBackendProcess({
     },
 
     /** The number of generations in the backend that would be lost if it ended now. */
-    async countWithoutTask(): Promise<number> {
+    async countUnrecoverable(): Promise<number> {
       if (!address) return 0;
       const response = await callInternalRoute(address, 'generation-jobs/without-task', 'GET');
       return ((await response.json()) as { count: number }).count;

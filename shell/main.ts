@@ -62,7 +62,9 @@ let closing: ReturnType<typeof createClosingQuestion> | undefined;
 let windowClosing = closing;
 let isCanvasKept = true;
 const hasUnkeptChanges = () => !isCanvasKept;
-/** Whether a request of the page, such as a save, is still being answered. Generations are not counted. */
+/**
+ * Whether a request of the page, such as a save, is still being answered. Generations are not counted.
+ */
 let hasOpenRequests = () => false;
 /** Ends the backend and the message process. Resolves once everything has been written. */
 let endProcesses: (() => Promise<unknown>) | undefined;
@@ -196,7 +198,7 @@ function start() {
       },
     });
     tellCanvasClosed = messages.canvasClosed;
-    const orders = createRunningOrders(messages.countWithoutTask, backend.countWithoutTask);
+    const orders = createRunningOrders(messages.countUnrecoverable, backend.countUnrecoverable);
     closing = createClosingQuestion({ orders, hasUnkeptChanges, tellWaiting });
     endProcesses = () => {
       backend.stop();

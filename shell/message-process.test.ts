@@ -11,7 +11,7 @@ const program = `
   let session;
   const { other } = openChannel(new Socket({ fd: 3 }), {
     async resume(held) { session = held; },
-    async giveSignOfLife() {},
+    async ping() {},
     async finish() {},
     async request({ name }) {
       if (name === 'sign-in') await other.holdSession(session = { cloudBaseUrl: 'https://cloud' });

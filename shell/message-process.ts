@@ -92,8 +92,8 @@ export function createMessageProcess({
       call(({ findPreview }) => findPreview(preview), true),
 
     /** The number of generations that would be lost if the process ended now. */
-    countWithoutTask: async () =>
-      channel?.isOpen() ? (await channel.other.countWithoutTask()).count : 0,
+    countUnrecoverable: async () =>
+      channel?.isOpen() ? (await channel.other.countUnrecoverable()).count : 0,
 
     canvasClosed() {
       session = { ...session, isCanvasReady: false };
@@ -123,7 +123,7 @@ function endWhenSilent({ other, closed }: Channel<MessageServices>, child: Child
   const timer = setInterval(() => {
     silences += 1;
     if (silences > SILENCES_BEFORE_KILL) child.kill('SIGKILL');
-    other.giveSignOfLife().then(
+    other.ping().then(
       () => {
         silences = 0;
       },

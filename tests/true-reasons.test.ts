@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createAppLocals } from '../server/app-locals.ts';
 import { createAccountBridgeHandlers } from '../server/ipc/account-bridge-handlers.ts';
-import { createLinkHandlers } from '../server/ipc/link-handlers.ts';
-import { createLibraryAssetIpcHandlers } from '../server/ipc/media-handlers.ts';
+import { createLibraryAssetIpcHandlers } from '../server/ipc/library-asset-handlers.ts';
+import { createLinkImportIpcHandlers } from '../server/ipc/link-import-handlers.ts';
 import { createMessageRegistry } from '../server/ipc/message-registry.ts';
 import { createNonChatProxyIpcHandlers } from '../server/ipc/non-chat-proxy-handlers.ts';
 import { toResult } from '../server/mcp/endpoint/tool-result.ts';
@@ -80,7 +80,7 @@ async function openLibrary() {
           accountUrl = address;
         },
       }),
-      ...createLinkHandlers(folders, { pushToPage: async () => ({ isDelivered: true }) }),
+      ...createLinkImportIpcHandlers(folders, { pushToPage: async () => ({ isDelivered: true }) }),
     },
     telemetry: { recordIpcInvocation() {} },
     onAuthRejected() {},

@@ -38,9 +38,14 @@ interface SignedIn {
 
 const JSON_BODY = { 'Content-Type': 'application/json' };
 
-/** The page's way to the account service. The managed keys of its answers stay on this side. */
+/**
+ * Creates the handlers that pass requests of the page on to the account service. They take the keys for
+ * managed models out of the answers, so that the page never gets them.
+ */
 export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks) {
-  /** Goes up with every change of the account: an answer from before the change is dropped. */
+  /**
+   * Increased with every change of the account. Answers to requests from before a change are dropped.
+   */
   let accountGeneration = 0;
 
   function requireCurrentAccount(generation: number) {
@@ -75,7 +80,7 @@ export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks) {
       signal,
     });
 
-  /** Installs the keys of a new session here; answers how to hand them to the backend. */
+  /** Installs the keys of a new session. The returned function passes them on to the backend. */
   function installSession(session: KeyedAccountSession, { idToken, timezone }: SignedIn) {
     const context = {
       idToken,
@@ -108,9 +113,11 @@ export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks) {
         { idToken: signedIn.idToken },
         { signal: AbortSignal.timeout(EXCHANGE_TIMEOUT_MS) },
       );
-      const session: KeyedAccountSession = objectOf(await forCurrentAccount(answer, generation));
+      const session: KeyedAccountSession = requireObject(
+        await forCurrentAccount(answer, generation),
+      );
       await callbacks.onAuthenticatedAccount?.(session.user);
-      // Without this test a sign-out during the callback would leave the keys installed.
+      // The person may have signed out during the callback. The keys must not be installed then.
       requireCurrentAccount(generation);
       const handOver = installSession(session, signedIn);
       handOver().catch((error) => {
@@ -122,7 +129,7 @@ export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks) {
     'ensure-managed-provider': async ({ repairScope, ...signedIn }) => {
       const headers = repairScope && { 'X-Morlavex-Repair-Managed-Key': repairScope };
       const answer = post('/managed/provider/session', signedIn, {}, { headers });
-      const session: KeyedAccountSession = objectOf(await forCurrentAccount(answer));
+      const session: KeyedAccountSession = requireObject(await forCurrentAccount(answer));
       await installSession(session, signedIn)();
       return withoutCredentials(session);
     },
@@ -130,7 +137,7 @@ export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks) {
     'clear-managed-credentials': async () => {
       accountGeneration += 1;
       clearManagedProviderCredentials();
-      // The local account goes before anything that may wait on the network.
+      // Clears the local account first, because the other callback can wait for the network.
       try {
         await callbacks.onClearAuthenticatedAccount?.();
       } finally {
@@ -141,7 +148,7 @@ export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks) {
 
     'account-status': async ({ idToken, timezone }) => {
       const headers = buildAuthHeaders(idToken, {}, timezone);
-      return objectOf(await forCurrentAccount(call('/me/entitlement', { headers })));
+      return requireObject(await forCurrentAccount(call('/me/entitlement', { headers })));
     },
 
     'voice-transcription': async ({ idToken, timezone, audioDataUrl, durationSeconds }) => {
@@ -150,19 +157,19 @@ export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks) {
       form.append('file', recording, voiceFileName(recording));
       if (durationSeconds !== undefined) form.append('durationSeconds', String(durationSeconds));
       const headers = buildAuthHeaders(idToken, {}, timezone);
-      return objectOf(
+      return requireObject(
         await call('/managed/voice/transcriptions', { method: 'POST', headers, body: form }),
       );
     },
 
     'agent-data-agreement': async ({ accepted, policyVersion, ...signedIn }) =>
-      objectOf(await post('/me/agent-data-consent', signedIn, { accepted, policyVersion })),
+      requireObject(await post('/me/agent-data-consent', signedIn, { accepted, policyVersion })),
 
     'onboarding-progress': async ({ idToken, timezone, ...progress }) =>
-      objectOf(await post('/me/onboarding/progress', { idToken, timezone }, progress)),
+      requireObject(await post('/me/onboarding/progress', { idToken, timezone }, progress)),
 
     feedback: async ({ idToken, timezone, ...feedback }) =>
-      objectOf(await post('/feedback', { idToken, timezone }, feedback)),
+      requireObject(await post('/feedback', { idToken, timezone }, feedback)),
 
     'open-in-browser': async ({ url }) => {
       if (!url.trim()) throw invalid('url is required');
@@ -175,8 +182,8 @@ export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks) {
 const invalid = (message: string) =>
   new Failure(message, { code: 'VALIDATION_ERROR', statusCode: 400 });
 
-/** A network's own sign-in page also answers with status 200, but never with an object. */
-function objectOf(answer: unknown) {
+/** Requires an object as the answer. Sign-in pages of public networks answer with status 200 as well. */
+function requireObject(answer: unknown) {
   if (isObject(answer)) return answer;
   throw new Failure('The account service gave no readable answer', {
     code: 'NETWORK_ERROR',

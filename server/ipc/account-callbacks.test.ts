@@ -24,7 +24,7 @@ afterEach(() => {
 const file = () => join(root, 'user-data/local-account.json');
 const workflowsDir = () => join(root, 'library/workflows');
 
-/** The shell as it is after a start. */
+/** Creates the callbacks anew, as after a restart. */
 const start = () =>
   createAccountCallbacks({
     session: createSessionHolder(),

@@ -12,14 +12,17 @@ interface Dependencies {
   traceStartup: (stage: string) => void;
 }
 
-/** Knows whose projects are opened: those of the account that signed in last, or nobody's. */
+/** Keeps track of the signed-in account, whose projects can be opened. */
 export function createAccountCallbacks({
   session,
   workflowsDir,
   cache,
   traceStartup,
 }: Dependencies) {
-  /** The list of accounts only serves to share projects: a full disk or a busy folder locks nobody out. */
+  /**
+   * Makes the account the active one and remembers it for sharing projects. If remembering fails, for
+   * example because the disk is full, the person is signed in anyway.
+   */
   function activate(account: ProjectAccount) {
     session.change({ account });
     try {

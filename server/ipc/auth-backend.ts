@@ -8,7 +8,7 @@ export type GetBaseUrl = () => string | undefined;
 export const resolveAuthBackendBaseUrl = (getBackendBaseUrl?: GetBaseUrl) =>
   cloudBaseUrl(getBackendBaseUrl?.());
 
-/** One request to the account service; answers its body. */
+/** Sends a request to the account service and returns the body of its answer. */
 export async function callAuthBackend(
   path: string,
   request: RequestInit,

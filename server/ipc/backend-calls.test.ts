@@ -47,7 +47,7 @@ test('an order that is given up while the backend starts is never sent', async (
   const calls = createBackendCalls(() => address.promise);
   const order = (jobId: string) => calls.callLongRunningGeneration(`/${jobId}`, { jobId });
   const answers = Promise.allSettled(['a', 'a:variation:2', 'b'].map(order));
-  calls.recallGeneration('a');
+  calls.cancelUnsentGeneration('a');
   address.resolve({ baseUrl: backend.url, windowToken: '' });
   const statuses = (await answers).map(({ status }) => status);
   expect(statuses).toEqual(['rejected', 'rejected', 'fulfilled']);

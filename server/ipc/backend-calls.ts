@@ -18,10 +18,10 @@ export interface BackendRequest {
   method?: 'GET' | 'POST' | 'PATCH';
   /** Sent as JSON. */
   body?: object;
-  /** May take many minutes. */
+  /** The answer can take many minutes. */
   longRunning?: boolean;
-  /** Asked each time before it is sent: the backend may take a while to start. */
-  isGivenUp?(): boolean;
+  /** Checked before every attempt, because the person can cancel while the backend starts. */
+  isCancelled?(): boolean;
 }
 
 export interface GenerationPayload {
@@ -34,27 +34,29 @@ export interface GenerationPayload {
 const WAIT_TIMEOUT = 'DESKTOP_GENERATION_WAIT_TIMEOUT';
 const ATTEMPTS = 10;
 const PAUSE_MS = 500;
-/** The request itself may be what ends the backend. */
+/** Fewer attempts for generations, because the request itself may be what crashes the backend. */
 const GENERATION_ATTEMPTS = 3;
 
 export type BackendCalls = ReturnType<typeof createBackendCalls>;
 
 export function createBackendCalls(getBackendAddress: () => Promise<BackendAddress>) {
-  const givenUp = new Set<string>();
-  /** The orders that the backend had on record. */
+  const cancelled = new Set<string>();
+  /** The job ids that the backend has confirmed. They must not be sent again. */
   const received = new Set<string>();
 
-  /** The backend's parsed answer. Waits for a backend that is still starting. */
+  /**
+   * Sends a request to the backend, waiting for its start if necessary, and returns the parsed answer.
+   */
   async function callBackend(
     path: string,
-    { method = 'GET', body, longRunning = false, isGivenUp }: BackendRequest = {},
+    { method = 'GET', body, longRunning = false, isCancelled }: BackendRequest = {},
   ): Promise<unknown> {
     const request = {
       method,
       ...(body && { body: JSON.stringify(body) }),
       ...(longRunning && { dispatcher: longRunningPool() }),
     };
-    const { response, answer } = await send(path, request, isGivenUp).catch((error) => {
+    const { response, answer } = await send(path, request, isCancelled).catch((error) => {
       throw longRunning && ranOutOfTime(error) ? stoppedWaiting(error) : error;
     });
     if (response.ok) return answer;
@@ -65,11 +67,14 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
     });
   }
 
-  /** The address of a backend that has just died stays valid until the shell notices. */
-  async function send(path: string, request: RequestInit, isGivenUp?: () => boolean) {
+  /**
+   * Sends a request, and tries again while the backend restarts. Its address can be outdated until
+   * then.
+   */
+  async function send(path: string, request: RequestInit, isCancelled?: () => boolean) {
     for (let attempt = 1; ; attempt += 1) {
       const { baseUrl, windowToken } = await getBackendAddress();
-      if (isGivenUp?.()) throw generationCancelled();
+      if (isCancelled?.()) throw generationCancelled();
       try {
         const headers = {
           [WINDOW_TOKEN_HEADER]: windowToken,
@@ -87,19 +92,20 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
   }
 
   /**
-   * The result of a generation. The backend's job outlives the wait and the connection, so both end
-   * in a look at its status. Only a job that no backend has ever heard of is sent again.
+   * Sends an order for a generation and returns its result. After a timeout or a lost connection the
+   * backend continues the job, so this asks for its status. A job is sent again only if the backend
+   * never received it.
    */
   async function callLongRunningGeneration(
     path: string,
     payload: GenerationPayload = {},
     attempt = 1,
   ): Promise<unknown> {
-    // Without an id, an earlier result of the node could pass for the one that is asked for.
+    // The status needs an id. Otherwise it could return an earlier result of the node.
     const body = { ...payload, jobId: payload.jobId || randomUUID() };
-    const isGivenUp = () => givenUp.has(body.jobId) || givenUp.has(orderIdOf(body.jobId));
+    const isCancelled = () => cancelled.has(body.jobId) || cancelled.has(orderIdOf(body.jobId));
     try {
-      return await callBackend(path, { method: 'POST', body, longRunning: true, isGivenUp });
+      return await callBackend(path, { method: 'POST', body, longRunning: true, isCancelled });
     } catch (error) {
       const waited = error instanceof Failure && error.code === WAIT_TIMEOUT;
       if (!waited && !lostConnection(error)) throw error;
@@ -115,10 +121,7 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
     }
   }
 
-  /**
-   * How the node's latest generation stands in the backend, or the one of the given job; also in a
-   * backend that is just being started anew.
-   */
+  /** The status of a job, or of the node's latest one, from the backend. */
   async function generationStatus({ nodeId, workflowId, jobId }: GenerationPayload) {
     if (!nodeId) return undefined;
     const query = new URLSearchParams({
@@ -135,8 +138,8 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
     callBackend,
     callLongRunningGeneration,
     generationStatus,
-    /** Keeps an order here that still waits for the backend. */
-    recallGeneration: (orderId: string) => givenUp.add(orderId),
+    /** Cancels an order that still waits for the backend to start. */
+    cancelUnsentGeneration: (orderId: string) => cancelled.add(orderId),
   };
 }
 
@@ -174,7 +177,7 @@ const ranOutOfTime = (error: unknown) =>
 const lostConnection = (error: unknown) => hasCode(error, 'UND_ERR_SOCKET', 'ECONNRESET', 'EPIPE');
 const refused = (error: unknown) => hasCode(error, 'ECONNREFUSED');
 
-/** `fetch` tells the reason of a failed connection only as the cause of its error. */
+/** Whether the error or one of its causes has one of the codes. `fetch` puts them into the cause. */
 function hasCode(error: unknown, ...codes: string[]): boolean {
   if (!(error instanceof Error)) return false;
   return (

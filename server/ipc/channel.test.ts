@@ -9,7 +9,7 @@ interface Echo {
   wait(): Promise<void>;
 }
 
-/** Two ends of one pipe, which cuts everything into pieces of this many bytes. */
+/** Connects two ends of a pipe that splits everything into chunks of this many bytes. */
 function connect(pieces: number) {
   const makeEnd = (other: () => Duplex) =>
     new Duplex({
@@ -45,7 +45,7 @@ test.each([1, 7, 100_000])(
     ]);
     expect(first).toEqual({ text: 'Größe!', bytes: Buffer.from(bytes) });
     expect(second).toEqual({ text: 'b!' });
-    // Whoever clones the bytes clones their whole buffer.
+    // Cloning the bytes copies their whole buffer, so it must not be a large shared one.
     expect(first.bytes?.buffer.byteLength).toBeLessThan(400);
     await expect(other.fail()).rejects.toMatchObject({
       message: 'No such thing',

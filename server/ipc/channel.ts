@@ -1,7 +1,7 @@
 import type { Duplex } from 'node:stream';
 import { Failure, type FailureDetails, messageOf } from '../../shared/failure.ts';
 
-/** Plain data; `bytes` cross beside it as they are, so that nobody on the way has to look at them. */
+/** A message: fields that are sent as JSON, and `bytes` that are sent unchanged. */
 interface Message {
   bytes?: Uint8Array;
 }
@@ -10,15 +10,15 @@ type Service = (question: Message) => Promise<Message | undefined>;
 
 export type Channel<Other extends object> = ReturnType<typeof openChannel<Other>>;
 
-/** The other process ended before it answered. */
+/** The error when the other process ends before it has answered. */
 export class Interrupted extends Failure {}
 
 const HEADER_BYTES = 12;
 
 /**
- * Two processes call each other's services over one pipe; `own` are those of this side. A message is
- * a header (length, id, length of the plain data), the plain data as JSON, and the bytes. An answer
- * has its question's id with the sign turned.
+ * Connects two processes over a pipe, so that each can call the services of the other. `own` are the
+ * services of this process. A message consists of a header (length, id, length of the JSON), the JSON
+ * and the bytes. An answer has the negative id of its question.
  */
 export function openChannel<Other extends object>(pipe: Duplex, own: object) {
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
@@ -81,7 +81,7 @@ export function openChannel<Other extends object>(pipe: Duplex, own: object) {
   for (const event of ['end', 'close', 'error']) pipe.on(event, close);
 
   return {
-    /** Calls a service of the other side. */
+    /** The services of the other process. */
     other: new Proxy({} as Other, {
       get: (_, name: string) => (question?: Message) => ask(name, question),
     }),
@@ -99,7 +99,7 @@ const interrupted = () =>
     statusCode: 503,
   });
 
-/** Puts the pieces of the stream together again. */
+/** Creates a function that takes the chunks of the stream and passes on whole messages. */
 function createReader(receive: (id: number, head: Buffer, bytes: Uint8Array) => void) {
   const header = Buffer.alloc(HEADER_BYTES);
   let target = header;
@@ -113,7 +113,8 @@ function createReader(receive: (id: number, head: Buffer, bytes: Uint8Array) => 
       if (filled < target.length) continue;
       filled = 0;
       if (target === header) {
-        // Not from Node's pool: whoever clones the message would clone the whole pool.
+        // `allocUnsafe` would take memory from a shared pool, and cloning the message would copy all of
+        // it.
         target = Buffer.allocUnsafeSlow(header.readUInt32LE(0));
       } else {
         const body = target;

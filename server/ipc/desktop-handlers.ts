@@ -25,7 +25,7 @@ interface Dependencies {
   platform?: NodeJS.Platform;
 }
 
-/** What the page asks of the desktop itself: saving files, the clipboard, the microphone, updates. */
+/** The handlers for saving files, the clipboard, the microphone and updates. */
 export function createDesktopHandlers({
   shell,
   mediaSources,
@@ -100,7 +100,7 @@ export function createDesktopHandlers({
   } satisfies Partial<Handlers>;
 }
 
-/** The files that the user chooses among those with one of the extensions. */
+/** Lets the person choose files with one of the extensions. */
 export async function selectDocumentFiles(
   shell: Pick<ShellServices, 'showOpenDialog'>,
   extensions: readonly string[],
@@ -119,7 +119,7 @@ export async function selectDocumentFiles(
   return canceled ? [] : filePaths;
 }
 
-/** Clipboards take pictures as PNG only. */
+/** Converts a picture to PNG, the only format for the clipboard. */
 async function pngOf(image: Buffer) {
   try {
     const picture = await openPicture(image);

@@ -8,12 +8,19 @@ import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-model
 import type { BackendCalls } from './backend-calls.ts';
 import type { ManagedGenerations } from './managed-generations.ts';
 
-/** A large project asks for all of its nodes when it opens. */
+/**
+ * How many statuses are read at the same time. A large project asks for all of its nodes when it opens.
+ */
 const ASK_AT_ONCE = 6;
 
-/** Managed models run in this process, all others in the backend. */
+/** The handlers for generations. Managed models run in this process, all others in the backend. */
 export function createGenerationHandlers(
-  { callBackend, callLongRunningGeneration, generationStatus, recallGeneration }: BackendCalls,
+  {
+    callBackend,
+    callLongRunningGeneration,
+    generationStatus,
+    cancelUnsentGeneration,
+  }: BackendCalls,
   managed: ManagedGenerations,
 ) {
   const generateInBackend = async (path: string, payload: Record<string, unknown>) =>
@@ -26,7 +33,7 @@ export function createGenerationHandlers(
     const own = managed.status(node);
     if (!own) return backendStatus(node);
     if (node.jobId) return own;
-    // What this process knows must not wait for a backend that has just died.
+    // If the backend isn't running, the status from this process is enough.
     return backendStatus(node).then(
       (other) => newerGenerationStatus(own, other),
       () => own,
@@ -45,9 +52,9 @@ export function createGenerationHandlers(
         : generateInBackend('/api/generate-video', payload),
 
     'cancel-generation': async (order) => {
-      managed.recall(order.jobId);
-      recallGeneration(order.jobId);
-      // What the gateway has already can't be stopped: its result comes into the media history.
+      managed.cancelUnsent(order.jobId);
+      cancelUnsentGeneration(order.jobId);
+      // A sent order for a managed model can't be cancelled. Its result goes into the media history.
       if (managed.status(order)) return { success: true, stopped: 0 };
       return (await callBackend('/api/cancel-generation', {
         method: 'POST',
@@ -61,7 +68,7 @@ export function createGenerationHandlers(
       const answers: Answer<'generation-statuses'> = [];
       const left = nodes.entries();
       const answerNext = async () => {
-        // All of them take their next one from the same list.
+        // All workers take their next node from the same iterator.
         for (const [i, node] of left) answers[i] = await statusOf(node).catch(() => null);
       };
       await Promise.all(Array.from({ length: ASK_AT_ONCE }, answerNext));

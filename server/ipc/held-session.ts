@@ -4,18 +4,18 @@ import {
   type ManagedProviderBootstrap,
 } from '../services/providers/managed-provider-credentials.ts';
 
-/** Who is signed in, and where: known to this process alone, so its successor has to be told. */
+/** The signed-in session. The shell keeps a copy for the next process, in case this one crashes. */
 export interface HeldSession {
   cloudBaseUrl?: string;
   account?: ProjectAccount;
   managed?: ManagedProviderBootstrap;
-  /** Whether the page lets outside agents work on its canvas. */
+  /** Whether the page is ready for outside agents that work on its canvas. */
   isCanvasReady?: boolean;
 }
 
 export type SessionHolder = ReturnType<typeof createSessionHolder>;
 
-/** `hold` keeps each state of the session outside of this process. */
+/** Stores the session, and passes every change to `hold`, which keeps a copy in the shell. */
 export function createSessionHolder(hold: (session: HeldSession) => void = () => {}) {
   const current: HeldSession = {};
   return {

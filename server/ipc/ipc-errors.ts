@@ -7,7 +7,7 @@ import { sentenceOf } from '../../shared/failure-text.ts';
 import { fieldsOf } from '../../shared/fields.ts';
 import { extractProviderErrorMessage } from '../services/providers/failures.ts';
 
-/** The record of any failure, with its own sentence. */
+/** Turns any error into a record for the page, with a message for people. */
 export function normalizeIpcError(channel: string, thrown: unknown): IpcErrorRecord {
   const { code, statusCode } = (thrown ?? {}) as Record<string, unknown>;
   return {
@@ -22,8 +22,8 @@ export function normalizeIpcError(channel: string, thrown: unknown): IpcErrorRec
 }
 
 /**
- * What a provider itself says of a refusal. The sentence for its status alone would tell somebody
- * without credit to wait a moment.
+ * The provider's own error message. It is needed because the general message for a status can be wrong:
+ * without credit, for example, it would say to wait a moment.
  */
 function providerMessageOf(thrown: unknown) {
   const { error, providerError } = fieldsOf(fieldsOf(thrown).payload);

@@ -2,7 +2,7 @@ import type { RequestName } from '../../shared/contracts/index.ts';
 import type { Answer, Handlers } from '../../shared/ipc-contracts.ts';
 import type { BackendCalls } from './backend-calls.ts';
 
-/** The user's own keys and the sign-in with an xAI account, both kept by the backend. */
+/** The handlers for provider keys and the xAI sign-in, which the backend stores. */
 export function createKeyHandlers({ callBackend }: Pick<BackendCalls, 'callBackend'>) {
   const get = async <Name extends RequestName>(_name: Name, path: string) =>
     (await callBackend(path)) as Answer<Name>;

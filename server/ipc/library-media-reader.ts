@@ -1,11 +1,11 @@
 import { requireLibraryMedia } from '../services/library/library-media.ts';
 import { readForProvider, unreadableInput } from '../services/library/media-for-services.ts';
 
-/** Reference assets have a folder each; all other media lie side by side. */
+/** Matches library paths. Reference assets are in folders of their own, other media aren't. */
 const MEDIA_PATH =
   /^\/library\/((?:images|videos|audios)\/[^/?#]+|assets(?:\/[^/?#]+){3})(?:[?#]|$)/;
 
-/** As people call what lies in the folders. */
+/** The word for the media in each folder, for error messages. */
 const KINDS: Record<string, string> = {
   images: 'picture',
   videos: 'video',
@@ -13,7 +13,7 @@ const KINDS: Record<string, string> = {
   assets: 'asset',
 };
 
-/** Reads the file behind a path such as `/library/images/a.png`; nothing for any other path. */
+/** Reads the file of a path such as `/library/images/a.png`. Undefined for paths outside the library. */
 export const createLibraryMediaReader = (libraryDir: string) => async (libraryPath: string) => {
   const [, path = ''] = MEDIA_PATH.exec(libraryPath) ?? [];
   const names = path.split('/').map(decodeURIComponent);

@@ -9,8 +9,8 @@ const VALID_MS = 30 * 24 * 60 * 60 * 1000;
 export type LocalAccountCache = ReturnType<typeof createLocalAccountCache>;
 
 /**
- * Remembers who was last verified online, so that the next start need not wait for the account
- * service. It recognises the owner of the local projects and opens nothing in the cloud.
+ * Remembers the account that was last verified online, so that its local projects can be opened before
+ * the account service has answered. It gives no access to the cloud.
  */
 export function createLocalAccountCache(file: string, clock: () => number = Date.now) {
   return {

@@ -3,7 +3,7 @@ import { Agent } from 'undici';
 const DEFAULT_WAIT_MS = 25 * 60_000;
 const CONNECT_TIMEOUT_MS = 30_000;
 
-/** How long this process waits for a generation of the backend. */
+/** How long this process waits for the result of a generation from the backend. */
 export function generationWaitMs() {
   const { MORLAVEX_DESKTOP_GENERATION_WAIT_MS, MORLAVEX_REQUEST_TIMEOUT_MS } = process.env;
   const wait = Number(MORLAVEX_DESKTOP_GENERATION_WAIT_MS || MORLAVEX_REQUEST_TIMEOUT_MS);
@@ -12,11 +12,11 @@ export function generationWaitMs() {
 
 let pool: { waitMs: number; agent: Agent } | undefined;
 
-/** The connections of requests that may take many minutes. */
+/** The connection pool for requests that can take many minutes. */
 export function longRunningPool() {
   const waitMs = generationWaitMs();
   if (pool?.waitMs !== waitMs) {
-    // Closing lets the requests under way end first.
+    // `close` lets running requests finish.
     pool?.agent.close();
     const agent = new Agent({
       headersTimeout: waitMs,

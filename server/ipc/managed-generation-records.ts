@@ -27,9 +27,9 @@ const INTERRUPTED: ManagedFailure = {
 };
 
 /**
- * The generations with managed models, which the backend never sees. Each is on disk before its
- * request goes out. Opening the file ends those that an earlier run left without a task to follow:
- * `findResult` looks whether that run came as far as saving a result.
+ * Opens the records of generations with managed models. Each is written before its request is sent.
+ * Generations that an earlier process started but that have no task id can't be continued, so they are
+ * marked as finished, if `findResult` finds a saved result, or as failed.
  */
 export function openManagedGenerationRecords(
   libraryDir: string,
@@ -54,7 +54,7 @@ export function openManagedGenerationRecords(
     "nodeId = ?1 AND (?2 = '' OR workflowId = ?2) ORDER BY startedAt DESC, rowid DESC",
   );
   const openTasks = select(
-    // A key may have been missing just when the task began: then anybody's may be the right one.
+    // The user id is empty if there was no key when the task began. Any account may have ordered it.
     "status = 'running' AND providerTaskId <> '' AND userId IN (?, '') ORDER BY startedAt",
   );
   const insert = db.prepare(
@@ -84,7 +84,7 @@ export function openManagedGenerationRecords(
   }
 
   return {
-    /** False when the job is known already. */
+    /** Adds a record. Returns false if the job already has one. */
     begin({ jobId, runId, workflowId, nodeId, type, model, prompt }: NewGeneration) {
       const time = now();
       const row = [jobId, runId, workflowId, nodeId, type, model, prompt, time, time];
@@ -107,9 +107,9 @@ export function openManagedGenerationRecords(
       setFailure.run(JSON.stringify(failure), now(), jobId);
     },
     find: (jobId: string) => byJob(jobId)[0],
-    /** Newest first. */
+    /** The node's generations, newest first. */
     ofNode: (nodeId: string, workflowId = '') => byNode(nodeId, workflowId),
-    /** The tasks that may still bring a result. */
+    /** The account's tasks that haven't finished yet. */
     openTasksOf: (userId: string) => openTasks(userId),
     close: () => db.close(),
   };

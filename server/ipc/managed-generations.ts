@@ -45,10 +45,10 @@ import { managedMediaReceiver, managedMediaRelay } from './managed-media-relay.t
 import { findSavedPictures } from './saved-pictures.ts';
 import { createWaitingOrders } from './waiting-orders.ts';
 
-/** Each may be a whole clip to download. */
+/** How many tasks are continued at the same time, because each can download a whole clip. */
 const RESUMED_AT_ONCE = 4;
 
-/** The whole clip has to come again. */
+/** The pause before a download is repeated because the disk was full. It starts from the beginning. */
 const FULL_DISK_PAUSE_MS = 60_000;
 
 const OTHER_ACCOUNT = {
@@ -58,8 +58,8 @@ const OTHER_ACCOUNT = {
 export type ManagedGenerations = ReturnType<typeof createManagedGenerations>;
 
 /**
- * Runs the generations of managed models and remembers them on disk: a job is submitted once,
- * whatever happens to the application, and its clip reaches the library.
+ * Runs generations with managed models and records them on disk. After a crash they continue, so a job
+ * is sent only once and its result still reaches the library.
  */
 export function createManagedGenerations(
   libraryDir: string,
@@ -110,7 +110,7 @@ export function createManagedGenerations(
   const resumeSlot = limitConcurrency(RESUMED_AT_ONCE);
   const waiting = createWaitingOrders();
 
-  /** The answer of a new job comes with its result; a known job tells how it stands. */
+  /** Runs a new job and returns its result. For a job that is already known, it returns the status. */
   async function generate(
     type: 'image' | 'video',
     payload: Record<string, unknown>,
@@ -119,11 +119,11 @@ export function createManagedGenerations(
     const isKnown = writeBeforeOrder(() => records().find(job.jobId)) !== undefined;
     if (!isKnown) await waiting.awaitTurn(job);
     const isNew = writeBeforeOrder(() => records().begin(job));
-    if (!isNew) return answerAgain(records().find(job.jobId)!, job);
+    if (!isNew) return answerKnownOrder(records().find(job.jobId)!, job);
     return runs.order(type, job.jobId, payload);
   }
 
-  /** Goes on with the signed-in user's tasks that an earlier run of the application left. */
+  /** Continues the account's unfinished tasks from earlier sessions. */
   function resumeTasks() {
     const user = signedInUser();
     if (user === undefined) return;
@@ -137,7 +137,7 @@ export function createManagedGenerations(
     }
   }
 
-  /** Only the account that ordered a clip can fetch it: nobody else should wait for it. */
+  /** The generation as this account sees it. Only the account that ordered a clip can fetch it. */
   function asSeenBy(user: string | undefined, generation: ManagedGeneration): ManagedGeneration {
     const { status, userId, jobId } = generation;
     const isForeign = status === 'running' && userId && userId !== user && !runs.isRunning(jobId);
@@ -155,17 +155,17 @@ export function createManagedGenerations(
 
   return {
     generate,
-    /** Keeps an order from going out; what the service has comes into the media history. */
-    recall(orderId: string) {
-      waiting.recall(orderId);
-      runs.recall(orderId);
+    /** Cancels an order that wasn't sent yet. The result of a sent one goes into the media history. */
+    cancelUnsent(orderId: string) {
+      waiting.cancelUnsent(orderId);
+      runs.cancelUnsent(orderId);
     },
-    /** How many are under way that nobody could go on with after a restart. */
-    countWithoutTask: runs.countWithoutTask,
-    /** Of the given order, else of the node's latest one. */
+    /** The number of running generations that would be lost if this process ended. */
+    countUnrecoverable: runs.countUnrecoverable,
+    /** The status of an order, or of the node's latest one. */
     status({ nodeId, workflowId, jobId }: ValidPayload<'generation-status'>) {
       const user = signedInUser();
-      // A copied project waits for an order that the original has placed.
+      // Without the project id, because a copy of a project also waits for the orders of the original.
       const generations = jobId
         ? ofNode(nodeId).filter((one) => belongsToOrder(one.jobId, jobId))
         : ofNode(nodeId, workflowId);
@@ -174,7 +174,7 @@ export function createManagedGenerations(
   };
 }
 
-/** Clips can be larger than any text or buffer. */
+/** Writes a clip to a temporary file while it downloads, because it can be too large for the memory. */
 async function receiveFile(folder: string, body: ReadableStream<Uint8Array>) {
   const path = join(folder, UNFINISHED + randomUUID());
   try {
@@ -203,7 +203,7 @@ function readJob(type: 'image' | 'video', payload: Record<string, unknown>): New
   };
 }
 
-function answerAgain(known: ManagedGeneration, asked: NewGeneration) {
+function answerKnownOrder(known: ManagedGeneration, asked: NewGeneration) {
   const isSame = (['workflowId', 'nodeId', 'type', 'model'] as const).every(
     (field) => known[field] === asked[field],
   );

@@ -7,8 +7,8 @@ import {
 import { fetchFromService } from '../utils/public-fetch.ts';
 
 /**
- * The account service's way to the managed videos and interactions, for the signed-in user. Each
- * operation answers the service's response as it came, whatever its status.
+ * Sends requests for managed videos through the account service, as the signed-in account. Each function
+ * returns the response with any status.
  */
 export const managedMediaRelay = {
   createVideo: (body: object) => post('/managed/media/video/create', body),

@@ -12,13 +12,14 @@ import { createPreviewFinder } from './preview-finder.ts';
 import type { MessageServices, ShellServices } from './process-services.ts';
 import { registerIpcHandlers } from './register-ipc-handlers.ts';
 
-/** The pipe to the shell, after the three standard streams. */
+/** The file descriptor of the pipe to the shell. The first three are the standard streams. */
 const SHELL_PIPE = 3;
 const LAST_WORK_MS = 5000;
 
 /**
- * Answers the page's requests, which the shell passes on, for as long as there is a shell. Whatever
- * was asked is still done then; only generations are left to the next start, and downloads end.
+ * Answers the requests of the page, which the shell passes on, until the shell closes. Running requests
+ * are finished before the process exits, except for generations, which continue at the next start, and
+ * downloads, which are cancelled.
  */
 export async function answerMessages(
   libraryDir: string,
@@ -43,11 +44,11 @@ export async function answerMessages(
     },
 
     findPreview: createPreviewFinder(libraryDir),
-    countWithoutTask: async () => ({
-      count: managedGenerations.countWithoutTask() + imageTools.countRunning(),
+    countUnrecoverable: async () => ({
+      count: managedGenerations.countUnrecoverable() + imageTools.countRunning(),
     }),
     canvasClosed: async () => outsideAgents.canvasClosed(),
-    giveSignOfLife: async () => {},
+    ping: async () => {},
     finish,
   };
   async function finish() {
@@ -57,14 +58,14 @@ export async function answerMessages(
   const shell = channel.other;
   const session = createSessionHolder((held) => void shell.holdSession(held).catch(() => {}));
   const managedGenerations = createManagedGenerations(libraryDir, pollOptions);
-  let isHeard = true;
+  let isConnected = true;
   channel.closed.then(() => {
-    isHeard = false;
+    isConnected = false;
   });
   const imageTools = createImageTools(
     libraryDir,
     () => session.current.cloudBaseUrl,
-    () => isHeard,
+    () => isConnected,
   );
   const outsideAgents = createOutsideAgents({ shell, session, libraryDir, userDataFolder });
   const request = registerIpcHandlers({
@@ -77,7 +78,7 @@ export async function answerMessages(
     outsideAgentHandlers: outsideAgents.handlers,
   });
 
-  // A killed shell closes the pipe as well, and what it had sent before is still done.
+  // The pipe also closes when the shell crashes. The requests that it had sent are finished.
   await channel.closed;
   await finish();
   process.exit();

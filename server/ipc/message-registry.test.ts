@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Failure } from '../../shared/failure.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
-import { createMessageRegistry, joinHandlers } from './message-registry.ts';
+import { createMessageRegistry, mergeHandlers } from './message-registry.ts';
 import { createMessageTelemetry } from './message-telemetry.ts';
 
 beforeEach(() => {
@@ -52,7 +52,7 @@ test('a refused payload and a message that nobody answers are failures of their 
 
 test('two handlers for one message are a mistake', () => {
   const [first, second] = [1, 2].map((answer) => ({ 'cookie-browsers': () => answer as never }));
-  expect(() => joinHandlers(first!, second!)).toThrow('cookie-browsers');
+  expect(() => mergeHandlers(first!, second!)).toThrow('cookie-browsers');
 });
 
 const NO_WORDS = 'The request could not be completed.';

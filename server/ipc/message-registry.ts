@@ -7,22 +7,25 @@ import type { MessageTelemetry } from './message-telemetry.ts';
 interface Dependencies {
   handlers: Partial<Handlers>;
   telemetry: Pick<MessageTelemetry, 'recordIpcInvocation'>;
-  /** The account service no longer accepts the signed-in account. */
+  /** Called when the account service no longer accepts the signed-in account. */
   onAuthRejected: () => void | Promise<void>;
 }
 
 type Handler = (payload: unknown) => unknown;
 
-/** The page's sign-in reads code and status of these failures from an ordinary answer. */
+/**
+ * The requests whose errors are sent as ordinary answers, because the sign-in needs their code and
+ * status.
+ */
 const signInRequests = new Set(['sign-in-exchange', 'account-status']);
 
-/** Finds the handler of each message, and answers every message with an envelope. */
+/** Creates the function that passes each request to its handler and puts the result into an envelope. */
 export function createMessageRegistry({ handlers, telemetry, onAuthRejected }: Dependencies) {
   const known = new Map(Object.entries(handlers) as [string, Handler][]);
 
   async function answer(name: string, payload: unknown) {
     const handler = known.get(name);
-    if (!handler) throw nothingAnswers(name);
+    if (!handler) throw unknownRequest(name);
     const started = performance.now();
     let success = false;
     try {
@@ -57,7 +60,7 @@ export function createMessageRegistry({ handlers, telemetry, onAuthRejected }: D
   };
 }
 
-export const nothingAnswers = (name: string) =>
+export const unknownRequest = (name: string) =>
   new Failure(`Nothing answers the request "${name}"`, {
     code: 'UNKNOWN_REQUEST',
     statusCode: 404,
@@ -67,8 +70,8 @@ type Joined<Groups> = Groups extends [infer First, ...infer Others]
   ? First & Joined<Others>
   : unknown;
 
-/** Merges groups of handlers. Two handlers for one request are refused, which the types can't do. */
-export function joinHandlers<Groups extends Partial<Handlers>[]>(...groups: Groups) {
+/** Merges groups of handlers. Throws if two handlers have the same name, which the types can't check. */
+export function mergeHandlers<Groups extends Partial<Handlers>[]>(...groups: Groups) {
   const entries = groups.flatMap((group) => Object.entries(group));
   const joined = Object.fromEntries(entries);
   for (const [name, handler] of entries) {

@@ -19,7 +19,7 @@ const RECENT_RUNS = 10;
 
 export type MessageTelemetry = ReturnType<typeof createMessageTelemetry>;
 
-/** Counts and times the messages of the page, and the runs whose output is passed on in pieces. */
+/** Measures the requests of the page and the streamed runs of the assistant. */
 export function createMessageTelemetry() {
   const timings = new Map<string, Timings>();
   const runs = new Map<string, Run>();

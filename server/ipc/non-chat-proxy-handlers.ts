@@ -9,12 +9,12 @@ import { createKeyHandlers } from './key-handlers.ts';
 import type { ManagedGenerations } from './managed-generations.ts';
 
 interface Dependencies {
-  /** Starts the backend, or waits for a start under way. */
+  /** Starts the backend if necessary, and returns its address once it is running. */
   getBackendAddress: () => Promise<BackendAddress>;
   managedGenerations: ManagedGenerations;
 }
 
-/** The requests that the backend answers, or a managed service. */
+/** The handlers for requests that the backend or a managed service answers. */
 export function createNonChatProxyIpcHandlers({
   getBackendAddress,
   managedGenerations,
@@ -44,7 +44,9 @@ export function createNonChatProxyIpcHandlers({
   } satisfies Partial<Handlers>;
 }
 
-/** A backend without public workflows may answer its start page, which is no workflow. */
+/**
+ * Loads a public workflow. A backend without public workflows can answer with its start page instead.
+ */
 async function publicWorkflow(callBackend: BackendCalls['callBackend'], workflowId: string) {
   const path = `/api/public-workflows/${encodeURIComponent(workflowId)}`;
   const answer = await callBackend(path).catch((error) => {

@@ -16,12 +16,14 @@ interface Dependencies {
 
 const PORT = 31_415;
 const DEVELOPMENT_PORT = 31_416;
-/** Without a canvas nobody else starts it, and with one it would only delay that. */
+/**
+ * When the server for outside agents starts if no canvas is opened. Earlier, it would delay the window.
+ */
 const START_AFTER_MS = 5000;
 
 export type OutsideAgents = ReturnType<typeof createOutsideAgents>;
 
-/** The way for outside agents, which is loaded and opened once the page has what it needs. */
+/** Runs the server for outside agents. It starts with the first canvas or after a few seconds. */
 export function createOutsideAgents({ shell, session, libraryDir, userDataFolder }: Dependencies) {
   let host: Promise<DesktopMcp> | undefined;
   const timer = setTimeout(() => open().catch(reportFailure), START_AFTER_MS).unref();
@@ -54,7 +56,7 @@ export function createOutsideAgents({ shell, session, libraryDir, userDataFolder
       createClientManager: (isFormerToken) => createMcpClientManager({ isFormerToken }),
       installSkill: () => installMorlavexSkill({ skillPath }),
     });
-    // The process before this one may have ended with the page still open.
+    // After a crash of the previous process, the page is already open.
     if (session.current.isCanvasReady) await opened.handlers['mcp-ready']({ ready: true });
     opened.start().catch(reportFailure);
     return opened;
@@ -75,7 +77,7 @@ export function createOutsideAgents({ shell, session, libraryDir, userDataFolder
       const answer = (await response.json()) as McpOutcome;
       if (response.ok || answer.error) return answer;
     } catch (cause) {
-      // Perhaps it was done all the same. Without words here the agent reads what to do then.
+      // The tool may have run anyway. The empty message makes the agent read the advice for that case.
       throw new Failure('', { cause });
     }
     throw new Failure('MCP backend request failed');
@@ -105,7 +107,7 @@ export function createOutsideAgents({ shell, session, libraryDir, userDataFolder
   return {
     handlers,
 
-    /** After a crash the page has its canvas open already, and the agents are waiting. */
+    /** Starts the server again after a crash if the page has an open canvas. */
     resume() {
       if (session.current.isCanvasReady) open().catch(reportFailure);
     },

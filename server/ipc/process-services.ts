@@ -10,7 +10,7 @@ import type { UpdateState } from '../../shared/update-state.ts';
 import type { ManagedProviderBootstrap } from '../services/providers/managed-provider-credentials.ts';
 import type { HeldSession } from './held-session.ts';
 
-/** All that the process of the message handlers may ask of the shell. */
+/** The services of the shell for the process that answers the page's requests. */
 export interface ShellServices {
   showOpenDialog(options: OpenDialogOptions): Promise<OpenDialogReturnValue>;
   showSaveDialog(options: SaveDialogOptions): Promise<SaveDialogReturnValue>;
@@ -23,18 +23,18 @@ export interface ShellServices {
   installUpdate(): Promise<{ isStarted: boolean }>;
   openOutside(address: { url: string }): Promise<void>;
   backendAddress(): Promise<BackendAddress>;
-  /** Opens what only the application itself may ask of the backend. */
+  /** Returns the token for backend routes that only the application itself can use. */
   backendCapability(): Promise<{ token: string }>;
   handOverCredentials(bootstrap: ManagedProviderBootstrap): Promise<void>;
   clearCredentials(): Promise<void>;
-  /** Holds what the next process has to know, should this one end. */
+  /** Keeps a copy of the session for the next process, in case this one crashes. */
   holdSession(session: HeldSession): Promise<void>;
   traceStartup(mark: { stage: string }): Promise<void>;
-  /** Tells the page in the first open window, and whether there is one. */
+  /** Sends an event to the page in the first open window. Returns whether there is one. */
   pushToPage(event: PushedEvent): Promise<{ isDelivered: boolean }>;
 }
 
-/** What this process may push to the page. */
+/** The events that this process can send to the page. */
 type PushedName = 'onMcpCanvasRequest' | 'onLinkImportProgress';
 export type PushedEvent = {
   [Name in PushedName]: { name: Name; payload: PageEvents[Name] };
@@ -43,24 +43,27 @@ export type PushedEvent = {
 export interface ClipboardContent {
   text?: string;
   html?: string;
-  /** A picture, as PNG. */
+  /** A picture in the PNG format. */
   bytes?: Uint8Array;
 }
 
-/** What the shell asks of that process. */
+/** The services of that process for the shell. */
 export interface MessageServices {
-  /** Comes first: what the process before this one knew. */
+  /** Restores the session of the previous process. Called before anything else. */
   resume(session: HeldSession): Promise<void>;
-  /** Passes on a request of the page: `bytes` hold its payload, then its envelope, as JSON. */
+  /**
+   * Answers a request of the page. `bytes` contain the payload and, in the answer, the envelope as
+   * JSON.
+   */
   request(request: { name: string; bytes: Uint8Array }): Promise<{ bytes: Uint8Array }>;
-  /** The file that shows a picture of the library in this width; none when the path names none. */
+  /** The file with a library picture in this width. The path is missing if there is no such picture. */
   findPreview(preview: { path: string; width: number }): Promise<{ path?: string }>;
-  /** How many orders with managed models would be lost with this process. */
-  countWithoutTask(): Promise<{ count: number }>;
-  /** No page shows a canvas until the next one says so. */
+  /** The number of orders with managed models that would be lost if this process ended. */
+  countUnrecoverable(): Promise<{ count: number }>;
+  /** The page with the canvas was closed. */
   canvasClosed(): Promise<void>;
-  /** Answers at once, unless the process hangs. */
-  giveSignOfLife(): Promise<void>;
-  /** Resolves when what was asked before is done. */
+  /** Answers immediately, so that the shell notices when the process hangs. */
+  ping(): Promise<void>;
+  /** Resolves when all earlier requests are finished. */
   finish(): Promise<void>;
 }

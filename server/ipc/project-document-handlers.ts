@@ -34,7 +34,7 @@ async function requireFile(path: string, largest: number, refusal: string) {
   if (!file.isFile() || file.size > largest) throw invalid(refusal);
 }
 
-/** What people give the assistant to read and to look at. */
+/** The handler for files that people attach to the assistant. */
 export function createProjectDocumentHandlers({
   libraryDir,
   getActiveAccount,
@@ -89,7 +89,7 @@ export function createProjectDocumentHandlers({
       };
       const mimeTypeOf = (path: string) => getAssetMimeTypeForExtension(extensionOf(path));
       const mediaPaths = paths.filter(mimeTypeOf);
-      // All files are checked first: when one is refused, none of its neighbours is kept.
+      // Checks all files before saving any, so that a refused file leaves none of the others behind.
       for (const path of mediaPaths) await checkMedia(path);
       const documents = [];
       for (const path of paths) if (!mimeTypeOf(path)) documents.push(await readDocument(path));

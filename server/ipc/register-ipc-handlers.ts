@@ -10,11 +10,11 @@ import { createAccountCallbacks } from './account-callbacks.ts';
 import { createDesktopHandlers, selectDocumentFiles } from './desktop-handlers.ts';
 import type { SessionHolder } from './held-session.ts';
 import type { ImageTools } from './image-tools/index.ts';
-import { createLinkHandlers } from './link-handlers.ts';
+import { createLibraryAssetIpcHandlers } from './library-asset-handlers.ts';
+import { createLinkImportIpcHandlers } from './link-import-handlers.ts';
 import { createLocalAccountCache } from './local-account-cache.ts';
 import type { ManagedGenerations } from './managed-generations.ts';
-import { createLibraryAssetIpcHandlers } from './media-handlers.ts';
-import { createMessageRegistry, joinHandlers, nothingAnswers } from './message-registry.ts';
+import { createMessageRegistry, mergeHandlers, unknownRequest } from './message-registry.ts';
 import { createMessageTelemetry } from './message-telemetry.ts';
 import { createNonChatProxyIpcHandlers } from './non-chat-proxy-handlers.ts';
 import type { OutsideAgents } from './outside-agents.ts';
@@ -32,7 +32,7 @@ interface Dependencies {
   outsideAgentHandlers: OutsideAgents['handlers'];
 }
 
-/** Everything that answers the page's requests. */
+/** Creates all handlers for requests of the page. */
 export function registerIpcHandlers({
   shell,
   session,
@@ -51,7 +51,7 @@ export function registerIpcHandlers({
 
   const telemetry = createMessageTelemetry();
   // The type requires a handler for every request.
-  const handlers: Handlers = joinHandlers(
+  const handlers: Handlers = mergeHandlers(
     {
       'telemetry-snapshot': () => telemetry.snapshot(),
       'development-account': developmentAccount,
@@ -97,7 +97,7 @@ export function registerIpcHandlers({
       getActiveAccount: account.getActiveAccount,
       selectDocumentFiles: (extensions) => selectDocumentFiles(shell, extensions),
     }),
-    createLinkHandlers(mediaFoldersOf(libraryDir), shell),
+    createLinkImportIpcHandlers(mediaFoldersOf(libraryDir), shell),
     outsideAgentHandlers,
     createDesktopHandlers({ shell, mediaSources: createMediaSources(libraryDir) }),
   );
@@ -109,7 +109,7 @@ export function registerIpcHandlers({
 }
 
 function developmentAccount() {
-  if (process.env.APP_ENV === 'production') throw nothingAnswers('development-account');
+  if (process.env.APP_ENV === 'production') throw unknownRequest('development-account');
   return {
     email: process.env.APP_DEVELOPMENT_EMAIL ?? '',
     password: process.env.APP_DEVELOPMENT_PASSWORD ?? '',

@@ -3,10 +3,10 @@ import { pictureOfOrder } from '../../shared/managed-media/morlavex-managed-medi
 import { mediaIdForTask } from '../services/library/library-paths.ts';
 import { readIfSound } from '../services/library/library-sidecar.ts';
 
-/** More than any model makes of one order. */
+/** The largest number of pictures in one order. */
 const MOST_PICTURES = 4;
 
-/** The pictures of an order whose process was killed before it could note them. */
+/** Finds the saved pictures of an order whose process crashed before it recorded them. */
 export function findSavedPictures(imagesDir: string, jobId: string): ManagedResult | undefined {
   const saved = Array.from({ length: MOST_PICTURES }, (_, index) =>
     readIfSound(imagesDir, mediaIdForTask(pictureOfOrder(jobId, index))),

@@ -3,7 +3,7 @@ import { Failure } from '../../shared/failure.ts';
 const RECORDING = /^data:(audio\/[a-z\d.+-]+(?:;[a-z\d.+-]+=[a-z\d.+-]+)*);base64$/i;
 const NOT_BASE64 = /[^a-z\d+/=]/i;
 
-/** The recording behind the page's data URL, with its codec parameters as part of its type. */
+/** Converts a recording from a data URL. Its media type keeps the codec parameters. */
 export function audioDataUrlToBlob(dataUrl: string) {
   const comma = dataUrl.indexOf(',');
   const [, type] = RECORDING.exec(dataUrl.slice(0, comma)) ?? [];

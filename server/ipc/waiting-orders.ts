@@ -4,18 +4,18 @@ import { generationCancelled } from '../../shared/services/follow-task.ts';
 import { belongsToOrder } from '../../shared/variation-jobs.ts';
 import { awaitManagedAccount } from '../services/providers/managed-provider-credentials.ts';
 
-/** Time for a router to start, and for the window to try the account service a few times. */
+/** The longest wait for the account service: enough for a router to start. */
 const LONGEST_WAIT_MS = 5 * 60_000;
 
 interface WaitingOrder {
   generation: ManagedGeneration;
-  recall: AbortController;
+  cancellation: AbortController;
   turn: Promise<void>;
 }
 
 /**
- * Orders that were given before the account service answered for the first time. Nothing has been
- * sent for them, so they are on no record: whatever ends the wait, the same order may come again.
+ * Keeps orders that wait for the first answer of the account service. They aren't recorded yet, because
+ * nothing was sent: if the wait ends without an answer, the same order can be given again.
  */
 export function createWaitingOrders() {
   const orders = new Map<string, WaitingOrder>();
@@ -33,19 +33,20 @@ export function createWaitingOrders() {
   }
 
   return {
-    /** Resolves when the order may go out. */
+    /** Resolves when the order can be sent. */
     awaitTurn(order: NewGeneration) {
       const known = orders.get(order.jobId);
       if (known) return known.turn;
-      const recall = new AbortController();
-      const turn = awaitAccount(recall).finally(() => orders.delete(order.jobId));
-      orders.set(order.jobId, { generation: describe(order), recall, turn });
+      const cancellation = new AbortController();
+      const turn = awaitAccount(cancellation).finally(() => orders.delete(order.jobId));
+      orders.set(order.jobId, { generation: describe(order), cancellation, turn });
       return turn;
     },
-    recall(orderId: string) {
-      for (const [jobId, { recall }] of orders) if (belongsToOrder(jobId, orderId)) recall.abort();
+    cancelUnsent(orderId: string) {
+      for (const [jobId, { cancellation }] of orders)
+        if (belongsToOrder(jobId, orderId)) cancellation.abort();
     },
-    /** Newest first. */
+    /** The node's waiting orders, newest first. */
     ofNode: (nodeId: string, workflowId = '') =>
       [...orders.values()]
         .map(({ generation }) => generation)

@@ -31,7 +31,7 @@ interface Dependencies {
   getActiveAccount: () => ProjectAccount | undefined;
 }
 
-/** Projects, for the account that is signed in, and blueprints, for everybody on this device. */
+/** The handlers for projects, which belong to an account, and blueprints, which all accounts share. */
 export function createWorkflowBlueprintIpcHandlers({
   libraryDir,
   drafts,

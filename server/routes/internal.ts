@@ -17,7 +17,7 @@ export function internalRoutes({
   openMcpTools,
 }: {
   generationJobs: GenerationJobs;
-  generations: Pick<GenerationService, 'countWithoutTask'>;
+  generations: Pick<GenerationService, 'countUnrecoverable'>;
   /** Loads the tools for outside agents with the first request for them. */
   openMcpTools?: () => Promise<ExecuteMcpBackendTool>;
 }) {
@@ -36,7 +36,7 @@ export function internalRoutes({
     response.json(generationJobs.getGenerationJobHealthReport());
   });
   routes.get('/generation-jobs/without-task', (_request, response) => {
-    response.json({ count: generations.countWithoutTask() + countRunningPictures() });
+    response.json({ count: generations.countUnrecoverable() + countRunningPictures() });
   });
   routes.post('/mcp/tool', async ({ body }, response) => {
     const hungUp = new AbortController();

@@ -1,6 +1,6 @@
 /**
- * Models that their service no longer runs. They stay in the catalog and on the nodes that have them, so
- * that these can say why they can't generate, but nobody is offered them.
+ * Models that their service has ended. They can't be chosen any more, but stay in the catalog, so that
+ * nodes that have them can show why they can't be generated.
  */
 const ENDED_MODELS: ReadonlySet<string> = new Set(['veo-3.1', 'veo-3.1-fast', 'veo-3.1-lite']);
 

@@ -6,7 +6,7 @@ type ImageRow = Omit<
   'provider' | 'supportsImageToImage' | 'supportsMultiImage' | 'maxInputImages'
 > & { inputs: number };
 
-/** The catalog's rows of one provider as full entries. */
+/** Creates the catalog entries of a provider's image models from their short form. */
 export const imageModels = (provider: string, rows: ImageRow[]): ImageModelEntry[] =>
   rows.map(({ inputs, ...row }) => ({
     ...row,
@@ -23,7 +23,7 @@ type VideoRow = Pick<
   takes: ('text' | 'image' | 'frames')[];
   references?: { images?: number; videos?: number; audios?: number; total?: number };
   offers: ('lock' | 'extend' | 'edit' | 'audio')[];
-  /** Only where a model plainly refuses what others leave open. */
+  /** Set only for models whose entry must say explicitly that they don't support it. */
   supportsReferenceImages?: false;
   supportsVideoExtend?: false;
   supportsVideoEdit?: false;
@@ -55,13 +55,13 @@ export const videoModels = (provider: string, rows: VideoRow[]): VideoModelEntry
     ...(offers.includes('audio') && { supportsAudio: true }),
   }));
 
-/** What a managed model's entry takes from its record. */
+/** The fields of a managed model that its catalog entry repeats. */
 export const managed = ({ id, name, capabilityModelId }: ManagedMediaModel) => ({
   id,
   name,
   capabilityModelId,
 });
 
-/** Every whole second from the first to the last. */
+/** The list of all whole numbers of seconds from the first to the last. */
 export const seconds = (first: number, last: number) =>
   Array.from({ length: last - first + 1 }, (_, index) => first + index);

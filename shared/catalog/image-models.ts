@@ -6,7 +6,7 @@ import {
 import { imageModels, managed } from './entries.ts';
 import type { ImageModelEntry } from './types.ts';
 
-/** Lists show the models in this order; lookups take the first match. */
+/** The image models, in the order of lists. Lookups take the first match. */
 export const IMAGE_MODELS: ImageModelEntry[] = [
   ...imageModels('pika', [
     {

@@ -1,8 +1,8 @@
 export interface ModelExtraCapabilities {
   webSearch?: true;
-  /** The first one is the default. */
+  /** The available levels. The first one is the default. */
   thinkingLevels?: readonly ('low' | 'high')[];
-  /** The provider can go on from the picture that it made before. */
+  /** The provider can continue from a picture that it has made before. */
   statefulInteraction?: true;
   webSearchVideoModes?: readonly string[];
   autoCrop?: true;
@@ -20,7 +20,7 @@ const MODEL_EXTRA_CAPABILITIES = new Map<string, ModelExtraCapabilities>([
   ['kie-seedance-2-fast', { webSearch: true, webSearchVideoModes: ['text-to-video'] }],
 ]);
 
-/** What a model offers beyond its catalog entry. The managed gateway takes nothing of the kind. */
+/** The options of a model that aren't in its catalog entry. Managed models have none. */
 export const getModelExtraCapabilities = (modelId: string | undefined): ModelExtraCapabilities =>
   MODEL_EXTRA_CAPABILITIES.get(modelId?.trim().toLowerCase() ?? '') ?? {};
 

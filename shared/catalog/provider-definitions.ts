@@ -6,7 +6,7 @@ const apiKey = (key: string, name: string) => ({
   placeholder: `Enter ${name} API key`,
 });
 
-/** The outside providers that work with a user's own credentials. */
+/** The outside providers, for which people use their own keys. */
 export const PROVIDERS: ProviderDefinition[] = [
   {
     id: 'google',

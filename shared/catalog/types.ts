@@ -8,23 +8,23 @@ export interface ProviderDefinition {
   id: string;
   name: string;
   keyFields: ProviderKeyField[];
-  /** The provider's own page on which a user makes a key. */
+  /** The page of the provider where people create a key. */
   consoleUrl: string;
 }
 
-/** In every list of options the first one is the default; an empty list means no such setting. */
+/** The first entry of each list of options is the default. An empty list means no such setting. */
 interface ModelEntry {
   id: string;
   name: string;
   provider: string;
-  /** Further ids that find this entry; some name a variant that the provider serves apart. */
+  /** Other ids of this model. Some stand for a variant that the provider offers separately. */
   aliases?: string[];
   capabilityModelId?: string;
   resolutions: string[];
   aspectRatios: string[];
 }
 
-/** What the quality control can show; it doesn't compile without a face for each. */
+/** The image qualities. The control for them needs a label for each. */
 export type ImageQuality = 'low' | 'medium';
 
 export interface ImageModelEntry extends ModelEntry {

@@ -8,7 +8,7 @@ import {
 import { managed, seconds, videoModels } from './entries.ts';
 import type { VideoModelEntry } from './types.ts';
 
-/** Lists show the models in this order; lookups take the first match. */
+/** The video models, in the order of lists. Lookups take the first match. */
 export const VIDEO_MODELS: VideoModelEntry[] = [
   ...videoModels('pika', [
     {

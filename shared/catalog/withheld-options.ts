@@ -3,19 +3,19 @@ interface WithheldOptions {
   resolutions?: readonly string[];
   durations?: readonly number[];
   transparentBackground?: true;
-  /** The most reference images that the service really takes. */
+  /** The number of reference images that the service actually takes. */
   mostReferenceImages?: number;
 }
 
-/** Google's Omni, also behind the gateway. */
+/** For Google's Omni models, including the managed ones. */
 const OMNI: WithheldOptions = { mostReferenceImages: 6 };
 
-/** fal gives these the nearest of its own shapes. */
+/** Aspect ratios that fal replaces by the nearest ones of its own. */
 const FAL_SHAPES: WithheldOptions = { aspectRatios: ['3:2', '2:3', '21:9'] };
 
 /**
- * What the catalog lists because stored nodes and other callers may name it, but nobody is offered:
- * the service refuses it, or makes something else.
+ * Options of the catalog that can't be chosen, because the service refuses or changes them. The catalog
+ * keeps them for stored nodes and other callers that use them.
  */
 const WITHHELD_OPTIONS = new Map<string, WithheldOptions>([
   ['gpt-image-2', { transparentBackground: true }],
@@ -23,13 +23,13 @@ const WITHHELD_OPTIONS = new Map<string, WithheldOptions>([
   ['fal-ideogram-4-turbo', FAL_SHAPES],
   ['fal-ideogram-4-default', FAL_SHAPES],
   ['fal-ideogram-4-quality', FAL_SHAPES],
-  // No more than 2048 × 2048 points.
+  // The service makes at most 2048 × 2048 pixels.
   ['fal-seedream-5-pro', { resolutions: ['3K', '4K'] }],
   ['vertex-gemini-flash', { aspectRatios: ['9:21'] }],
   ['morlavex-gemini-omni', OMNI],
   ['morlavex-gemini-omni-1.1', OMNI],
   ['vertex-gemini-omni', OMNI],
-  // Seven seconds only go on from another clip.
+  // Seven seconds are only possible when extending a clip.
   ['runware-veo-3-1', { durations: [7] }],
   ['runware-veo-3-1-fast', { durations: [7] }],
 ]);

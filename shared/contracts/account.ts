@@ -14,7 +14,7 @@ const signedIn = ({ fields, filledText, text }: Kinds) =>
   fields({ idToken: filledText, timezone: text.optional() });
 
 const audioHeader = /^data:audio\/[a-z\d.+-]+(?:;[a-z\d.+-]+=[a-z\d.+-]+)*;base64,/i;
-// On a header of many million parameters the pattern would run out of memory.
+// The pattern would run out of memory on a header with millions of parameters.
 const LONGEST_HEADER = 10_000;
 const pictureHeader = /^data:image\/(?:png|jpeg|webp);base64,/;
 

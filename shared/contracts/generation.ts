@@ -11,7 +11,7 @@ import {
   typed,
 } from './request.ts';
 
-/** A payload that is passed on whole; the service that generates checks it. */
+/** A payload that is passed on unchecked, because the service that generates checks it. */
 const unread = <Request>() => anyObject as unknown as (kinds: Kinds) => z.ZodType<Request, Request>;
 
 const askedNode = ({ fields, filledText }: Kinds) =>
@@ -21,7 +21,7 @@ const askedNode = ({ fields, filledText }: Kinds) =>
     jobId: filledText.optional(),
   });
 
-/** When the application closes, its next start takes up the generation again. */
+/** Isn't awaited when the application closes, because the generation continues at the next start. */
 const generation: Delivery = {
   mayRepeat: { knownBy: 'jobId' },
   isPaidOrder: true,

@@ -1,7 +1,7 @@
 import type { FrozenFrame, TrimmedMedia } from '../library-documents.ts';
 import { type Kinds, once, type RequestContracts, typed } from './request.ts';
 
-// JSON has no word for a length that isn't known, and sends null. The service says what is missing.
+// JSON turns an unknown length (NaN) into null. The service has the error message for that.
 const cut = ({ z, text }: Kinds) => ({
   startTime: z.number().min(0).nullish(),
   endTime: z.number().min(0).nullish(),

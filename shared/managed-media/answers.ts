@@ -9,7 +9,7 @@ import type { MediaReceiver, ReceivedMedia } from './options.ts';
 export const isJson = (response: Response) =>
   Boolean(response.headers.get('content-type')?.toLowerCase().includes('application/json'));
 
-/** Finished pictures and clips may stand in the answer itself, a third longer than they are. */
+/** The size limit for answers. They can contain whole clips as base64, which is a third larger. */
 const LARGEST_ANSWER = 256 * 1024 ** 2;
 
 const whole = ({ body }: Response) => new Response(body && boundedBody(body, LARGEST_ANSWER));
@@ -17,18 +17,18 @@ const whole = ({ body }: Response) => new Response(body && boundedBody(body, LAR
 export const readBody = (response: Response): Promise<unknown> =>
   isJson(response) ? whole(response).json() : whole(response).text();
 
-/** The answer's JSON fields; an answer that is no success throws. */
+/** The JSON fields of an answer. Throws if its status isn't a success. */
 export async function readFields(response: Response, fallback: string) {
   if (!response.ok) throw await refusalOf(response, fallback);
   return fieldsOf(await readBody(response));
 }
 
-/** The error text of an answer, wherever the gateway put it. */
+/** The error message of an answer, which the gateway puts in one of two places. */
 export const errorTextOf = ({ error }: Fields) =>
   [fieldsOf(error).message, error].find((text) => typeof text === 'string') as string | undefined;
 
 export async function refusalOf(response: Response, fallback: string) {
-  // An answer that broke off still has its status.
+  // If the connection breaks while the body is read, the status is still known.
   const body = await readBody(response).catch(() => '');
   const { status } = response;
   const reason = typeof body === 'string' ? body : errorTextOf(fieldsOf(body));
@@ -45,7 +45,9 @@ export async function refusalOf(response: Response, fallback: string) {
 
 const DEFAULT_TYPES = { image: 'image/png', video: 'video/mp4' };
 
-/** The answer's file. File hosts often don't know what they keep. */
+/**
+ * The file in an answer as a data URL. The default type is for hosts that don't know the file's type.
+ */
 export async function readMedia(
   response: Response,
   family: 'image' | 'video',
@@ -77,7 +79,7 @@ async function typeOfMedia(
   const [type = ''] = (response.headers.get('content-type') ?? '').split(';');
   const mediaType = type.trim().toLowerCase();
   const isUnknown = !mediaType || /^(application|binary)\/octet-stream$/.test(mediaType);
-  // Such as the page of a proxy that could not reach the host.
+  // For example the error page of a proxy.
   if (!isUnknown && !mediaType.startsWith(`${family}/`)) throw new Failure(fallback);
   return isUnknown ? defaultType : mediaType;
 }

@@ -10,7 +10,7 @@ export interface InputMedia {
   base64: string;
 }
 
-/** A call with all bytes at once would be one argument a byte, and too many for any engine. */
+/** Encodes bytes in chunks, because each byte is an argument and too many arguments fail. */
 export function toBase64(bytes: Uint8Array) {
   const parts: string[] = [];
   for (let start = 0; start < bytes.length; start += CHUNK) {
@@ -40,7 +40,7 @@ export function toBlob({ mediaType, base64 }: InputMedia) {
   return new Blob([bytes], { type: mediaType });
 }
 
-/** Reads inputs that are data URLs or paths of the library. */
+/** Creates a function that reads inputs, which are data URLs or library paths. */
 export function createInputReader(readLibraryAsset?: LibraryReader) {
   return async (value: string): Promise<InputMedia> => {
     if (/^data:/i.test(value)) return parseDataUrl(value);
@@ -50,12 +50,12 @@ export function createInputReader(readLibraryAsset?: LibraryReader) {
   };
 }
 
-/** A page that the backend serves finds the library beside itself. */
+/** Reads library media in a page that the backend has served. */
 async function readFromOwnPage(path: string) {
   const { location } = globalThis as { location?: { origin: string } };
   if (!location || !path.startsWith('/library/')) return undefined;
   const address = new URL(path, location.origin);
-  // A path may climb out of the library on its way to an address.
+  // A path with ".." could lead out of the library.
   if (address.origin !== location.origin || !address.pathname.startsWith('/library/')) {
     return undefined;
   }

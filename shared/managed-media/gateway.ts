@@ -10,15 +10,15 @@ import type { CredentialSource, ManagedMediaCredential, MediaReceiver } from './
 interface GatewayRequest {
   path: string;
   modality: 'image' | 'video';
-  /** The gateway's own name of the model. */
+  /** The gateway's name for the model. */
   model?: string;
-  /** An object is sent as JSON; nothing makes it a GET. */
+  /** Objects are sent as JSON. A request without a body is a GET request. */
   body?: object | FormData;
 }
 
 export type Gateway = ReturnType<typeof createGateway>;
 
-/** The way to the managed model gateway, with a new key in place of one that it refuses. */
+/** Sends requests to the gateway for managed models. If it refuses the key, a new one is fetched. */
 export function createGateway({
   getCredential,
   repairCredential,
@@ -33,20 +33,22 @@ export function createGateway({
     }
   }
 
-  /** Status 401 means that nothing was done, so the request may go out once more. */
-  async function withCredential(
+  /**
+   * Sends a request, and once more with a new key after status 401, which means that nothing was done.
+   */
+  async function withCredentialRepair(
     ask: (credential: ManagedMediaCredential) => Promise<Response>,
-    recall?: AbortSignal,
+    cancelSignal?: AbortSignal,
   ) {
-    // A new key may take half a minute.
-    const askUnlessRecalled = (credential: ManagedMediaCredential) => {
-      if (recall?.aborted) throw generationCancelled();
+    // Fetching a new key can take half a minute, so the person may have cancelled meanwhile.
+    const askUnlessCancelled = (credential: ManagedMediaCredential) => {
+      if (cancelSignal?.aborted) throw generationCancelled();
       return ask(credential);
     };
-    const response = await askUnlessRecalled(await currentCredential());
+    const response = await askUnlessCancelled(await currentCredential());
     if (response.status !== 401) return response;
     await response.body?.cancel();
-    return askUnlessRecalled(await repairCredential());
+    return askUnlessCancelled(await repairCredential());
   }
 
   async function send(credential: ManagedMediaCredential, request: GatewayRequest) {
@@ -59,19 +61,19 @@ export function createGateway({
   }
 
   return {
-    withCredential,
+    withCredentialRepair,
     send,
-    request: (request: GatewayRequest, recall?: AbortSignal) =>
-      withCredential((credential) => send(credential, request), recall),
+    request: (request: GatewayRequest, cancelSignal?: AbortSignal) =>
+      withCredentialRepair((credential) => send(credential, request), cancelSignal),
   };
 }
 
-/** The body as it is sent, with the header that tells its type. */
+/** The encoded body of a request, with its `Content-Type` header. */
 export async function encode(body: object | FormData) {
   if (!(body instanceof FormData)) {
     return { headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) };
   }
-  // A form brings its own type, with the mark between its parts.
+  // The type of a form contains the boundary between its parts, which only the encoder knows.
   const form = new Response(body);
   const headers = { 'Content-Type': form.headers.get('content-type')! };
   return { headers, body: await form.arrayBuffer() };
@@ -101,7 +103,7 @@ function requestHeaders(
   };
 }
 
-/** The answer to a request that costs money. */
+/** Sends a paid request and returns the fields and headers of its answer. */
 export const submit = (
   send: () => Promise<Response>,
   fallback: (status: number) => string,

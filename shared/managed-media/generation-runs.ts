@@ -22,7 +22,7 @@ const IMAGE_LINKS = 'image-links';
 export const ASK_AGAIN_MS = 30_000;
 
 interface Run {
-  recall: AbortController;
+  cancellation: AbortController;
   report?: ManagedGeneration['report'];
 }
 
@@ -108,12 +108,12 @@ export function createGenerationRuns({ client, records, describeFailure, resumeL
     jobId: string,
     work: (watch: OrderWatch) => Promise<ManagedResult>,
   ): Promise<GenerationResult> {
-    const recall = new AbortController();
-    running.set(jobId, { recall });
+    const cancellation = new AbortController();
+    running.set(jobId, { cancellation });
     try {
       const result = await work({
-        recall: recall.signal,
-        onStatus: (report) => running.set(jobId, { recall, report }),
+        cancelSignal: cancellation.signal,
+        onStatus: (report) => running.set(jobId, { cancellation, report }),
       });
       remember(() => records.succeed(jobId, result));
       return result;
@@ -136,16 +136,16 @@ export function createGenerationRuns({ client, records, describeFailure, resumeL
     resume,
     isRunning: (jobId: string) => running.has(jobId),
     /** Marks a generation as running while it waits for its turn. */
-    reserve: (jobId: string) => running.set(jobId, { recall: new AbortController() }),
+    reserve: (jobId: string) => running.set(jobId, { cancellation: new AbortController() }),
     reportOf: (jobId: string) => running.get(jobId)?.report,
     /** Stops orders that haven't been sent. The results of others are saved in the media history. */
-    recall(orderId: string) {
-      for (const [jobId, { recall }] of running) {
-        if (belongsToOrder(jobId, orderId)) recall.abort();
+    cancelUnsent(orderId: string) {
+      for (const [jobId, { cancellation }] of running) {
+        if (belongsToOrder(jobId, orderId)) cancellation.abort();
       }
     },
     /** The number of running generations that can't be resumed after a restart. */
-    countWithoutTask: () =>
+    countUnrecoverable: () =>
       [...running.keys()].filter((jobId) => !records.find(jobId)?.providerTaskId).length,
   };
 }

@@ -12,7 +12,7 @@ import type { ManagedMediaOptions } from './options.ts';
 const NOT_FETCHED = 'Failed to download generated image.';
 const NO_IMAGE = 'LiteLLM image generation returned no image.';
 
-/** The items of the gateway's answer to one request. */
+/** Orders pictures, and returns the items of the gateway's answer. */
 export async function requestImages(
   gateway: Gateway,
   { gatewayId }: ManagedMediaModel,
@@ -25,7 +25,7 @@ export async function requestImages(
       ? { path: '/v1/images/edits', body: editForm(gatewayId, request, inputs) }
       : { path: '/v1/images/generations', body: generationBody(gatewayId, request) };
   const { fields } = await submit(
-    () => gateway.request({ ...work, modality: 'image', model: gatewayId }, watch.recall),
+    () => gateway.request({ ...work, modality: 'image', model: gatewayId }, watch.cancelSignal),
     () => 'LiteLLM image generation failed.',
     watch,
   );
@@ -63,11 +63,11 @@ function editForm(
   return form;
 }
 
-/** Where a picture lies that did not come with the answer. */
+/** The web address of a picture whose data aren't in the answer. */
 export const linkOf = ({ b64_json, url }: Fields) =>
   !textOf(b64_json) && /^https?:/i.test(textOf(url)) ? textOf(url) : undefined;
 
-/** The picture as a data URL, when it came with the answer. */
+/** The picture as a data URL, if its data are in the answer. */
 export function inlineImageOf({ b64_json, url }: Fields) {
   const image = textOf(b64_json) || textOf(url);
   if (image.startsWith('data:image/')) return image;

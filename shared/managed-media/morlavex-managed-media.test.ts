@@ -22,7 +22,7 @@ afterEach(() => {
   vi.unstubAllEnvs();
 });
 
-/** A client whose gateway answers each route in turn, the last answer again and again. */
+/** Creates a client whose gateway gives the answers of each route in turn, and repeats the last one. */
 async function setUp(
   routes: Record<string, ServiceAnswer[]>,
   options: Partial<ManagedMediaOptions> = {},
@@ -303,10 +303,10 @@ test('an order that is given up while the gateway is busy stays here', async () 
   const busy = new Response('', { status: 429, headers: { 'Retry-After': '60' } });
   const askGateway = vi.fn(async () => busy);
   await using gateway = await setUp({}, { askGateway });
-  const recall = new AbortController();
-  const onStatus = vi.fn(() => recall.abort());
-  const { signal } = recall;
-  const order = gateway.client.generateImage(IMAGE, { onStatus, recall: signal });
+  const cancellation = new AbortController();
+  const onStatus = vi.fn(() => cancellation.abort());
+  const { signal } = cancellation;
+  const order = gateway.client.generateImage(IMAGE, { onStatus, cancelSignal: signal });
   await expect(order).rejects.toThrow('Generation cancelled');
   expect(onStatus).toHaveBeenCalledWith(
     expect.objectContaining({ label: 'the model service is busy', detail: 'Trying again in 60 s' }),
@@ -315,16 +315,16 @@ test('an order that is given up while the gateway is busy stays here', async () 
 });
 
 test('an order that is given up while its key is renewed stays here', async () => {
-  const recall = new AbortController();
+  const cancellation = new AbortController();
   const askGateway = vi.fn(async () => new Response('', { status: 401 }));
   await using gateway = await setUp({}, { askGateway });
   gateway.repairCredential.mockImplementation(async () => {
-    recall.abort();
+    cancellation.abort();
     return { baseUrl: gateway.url, userId: 'u', usageRequestId: '', apiKey: 'new' };
   });
   for (const order of [
-    gateway.client.generateImage(IMAGE, { recall: recall.signal }),
-    gateway.client.generateVideo(OMNI, { recall: recall.signal }),
+    gateway.client.generateImage(IMAGE, { cancelSignal: cancellation.signal }),
+    gateway.client.generateVideo(OMNI, { cancelSignal: cancellation.signal }),
   ]) {
     await expect(order).rejects.toThrow('Generation cancelled');
   }

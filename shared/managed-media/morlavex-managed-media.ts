@@ -18,8 +18,8 @@ import { createGateway } from './gateway.ts';
 import { imageObjectToDataUrl, linkOf, requestImages } from './images.ts';
 import { createOmniTasks } from './omni.ts';
 import type { ManagedAsset, ManagedMediaOptions } from './options.ts';
-import { insist } from './polling.ts';
-import { reported } from './reported.ts';
+import { pollUntilReady } from './polling.ts';
+import { reportGeneration } from './reported.ts';
 import { createVeoTasks } from './veo.ts';
 import { createVideoInputReader } from './video-inputs.ts';
 
@@ -33,19 +33,21 @@ export interface ManagedVideoTask {
 }
 
 export interface ManagedImageWatch extends OrderWatch {
-  /** Names the pictures that come with the answer, so that they are found after a kill. */
+  /**
+   * The id under which the pictures of the answer are saved, so that they can be found after a crash.
+   */
   orderId?: string;
-  /** Hears where paid pictures lie that did not come with the answer. */
+  /** Called with the addresses of paid pictures whose data aren't in the answer. */
   onLinks?(links: string[]): void;
 }
 export interface ManagedVideoWatch extends OrderWatch {
-  /** Hears of the paid task before the first wait. */
+  /** Called with the paid task before the first status request. */
   onTask?(task: ManagedVideoTask): void;
 }
 
 /**
- * Makes pictures and clips with the managed models and saves them in the library. A request that
- * costs money is sent once, unless the gateway has refused it. The module also runs in a page.
+ * Generates pictures and clips with managed models and saves them in the library. A paid request is
+ * sent only once, unless the gateway has refused it. Also runs in the page.
  */
 export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   const { sleep = pause } = options;
@@ -59,7 +61,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   async function generateImage(payload: object, watch: ManagedImageWatch = {}) {
     const request = imageGenerationRequest.parse(payload);
     const model = requireModel('image', request.imageModel);
-    return reported({ kind: 'image', model: model.id }, options, () =>
+    return reportGeneration({ kind: 'image', model: model.id }, options, () =>
       makeImages(model, request, watch),
     );
   }
@@ -76,7 +78,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
     return finishImages(model, request.prompt, items, watch);
   }
 
-  /** Fetches the pictures of a request that an earlier run of the application has sent. */
+  /** Fetches the pictures of an order from an earlier session. */
   const resumeImage = (
     image: { imageModel: string; prompt: string; links: string[] },
     watch?: OrderWatch,
@@ -88,7 +90,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
       watch,
     );
 
-  /** Each picture by itself: one that can't be had takes no other with it. */
+  /** Fetches and saves the pictures. If some of them fail, the others are still returned. */
   async function finishImages(
     model: ManagedMediaModel,
     prompt: string,
@@ -100,7 +102,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
     const losses: unknown[] = [];
     for (const [index, item] of items.entries()) {
       try {
-        const data = await insist(options, 'Failed to download generated image.', () =>
+        const data = await pollUntilReady(options, 'Failed to download generated image.', () =>
           imageObjectToDataUrl(item, options),
         );
         const taskId = linkOf(item) ?? (orderId && pictureOfOrder(orderId, index));
@@ -120,13 +122,13 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
     };
   }
 
-  /** What was paid for waits until the disk takes it. */
+  /** Saves a paid result, and tries again while the disk is full. */
   async function save(asset: ManagedAsset, watch: OrderWatch) {
-    const { url } = await insist(options, undefined, async () => {
+    const { url } = await pollUntilReady(options, undefined, async () => {
       try {
         return await options.saveAsset(asset);
       } catch (error) {
-        tellOfDisk(error, watch);
+        reportFullDisk(error, watch);
         throw error;
       }
     });
@@ -137,7 +139,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
     const request = videoGenerationRequest.parse(payload);
     const model = requireModel('video', request.videoModel);
     const generation = { kind: 'video', model: model.id, mode: request.videoMode } as const;
-    return reported(generation, options, async () => {
+    return reportGeneration(generation, options, async () => {
       const tasks = tasksOf(model);
       const { taskId, state } = await tasks.create(model, request, watch);
       onTask?.({ providerTaskId: taskId, providerTaskKind: tasks.kind });
@@ -145,7 +147,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
     });
   }
 
-  /** Follows a task that an earlier run of the application has started. */
+  /** Waits for the clip of an order from an earlier session. */
   const resumeVideo = (
     task: { videoModel: string; prompt: string; providerTaskId: string },
     watch?: OrderWatch,
@@ -159,13 +161,13 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   ) {
     const tasks = tasksOf(model);
     let known = created;
-    const data = await insist(options, tasks.timeoutMessage, async () => {
+    const data = await pollUntilReady(options, tasks.timeoutMessage, async () => {
       const state = known ?? (await tasks.readState(taskId, model));
       known = undefined;
       if (!tasks.isFinished(state)) return undefined;
-      // A clip is written while it comes.
-      return tasks.readClip(taskId, state).catch((error) => {
-        if (error.code === 'NOT_WRITTEN') tellOfDisk(error, watch);
+      // A clip is written while it downloads, so a full disk shows here already.
+      return tasks.fetchVideoContent(taskId, state).catch((error) => {
+        if (error.code === 'NOT_WRITTEN') reportFullDisk(error, watch);
         throw error;
       });
     });
@@ -196,7 +198,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
 
 export const pictureOfOrder = (orderId: string, index: number) => `${orderId}:${index}`;
 
-const tellOfDisk = (reason: unknown, { onStatus }: OrderWatch) =>
+const reportFullDisk = (reason: unknown, { onStatus }: OrderWatch) =>
   onStatus?.({ phase: 'saving', label: 'Waiting for the disk', detail: messageOf(reason) });
 
 function requireModel(kind: 'image' | 'video', id = '') {

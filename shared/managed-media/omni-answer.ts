@@ -4,7 +4,7 @@ import { errorTextOf } from './answers.ts';
 const outputSteps = ({ steps }: Fields) =>
   (Array.isArray(steps) ? steps : []).map(fieldsOf).filter(({ type }) => type === 'model_output');
 
-/** The first text of the interaction about its failure. */
+/** The first error message in an interaction. */
 export function interactionErrorMessage(interaction: Fields) {
   for (const part of [interaction, ...outputSteps(interaction)]) {
     const text = errorTextOf(part);
@@ -13,7 +13,7 @@ export function interactionErrorMessage(interaction: Fields) {
   return undefined;
 }
 
-/** The first clip in what the model has put out, however deep it lies. */
+/** The first clip in the output of the model, at any depth. */
 export function interactionOutputVideo(interaction: Fields) {
   for (const { content } of outputSteps(interaction)) {
     const video = findVideo(content);

@@ -9,7 +9,7 @@ import {
 } from '../providers.ts';
 import type { InputMedia } from './data-urls.ts';
 
-/** Both that there are take the same. */
+/** The model whose limits are used. The other version has the same ones. */
 const { id: OMNI } = MORLAVEX_VIDEO_OMNI_MODEL;
 const DEFAULT_SECONDS = 8;
 
@@ -21,7 +21,7 @@ interface MediaInput {
   value: string;
 }
 
-/** What the request asks for, and the media that go with it, in their order. */
+/** The kind of task for a request, and its input media in order. */
 export function planOmniTask(request: VideoGenerationRequest): {
   task: OmniTask;
   inputs: MediaInput[];

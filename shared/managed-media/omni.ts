@@ -33,17 +33,19 @@ export function createOmniTasks(
   readInput: ReturnType<typeof createVideoInputReader>,
   sleep: NonNullable<PollOptions['sleep']>,
 ): VideoTasks {
-  /** An account service without interactions leaves them to the gateway. */
+  /**
+   * Sends a request through the account service, or to the gateway if that service doesn't support it.
+   */
   const throughRelay = (
     ask: (() => Promise<Response | undefined>) | undefined,
     request: { path: string; model: string; body?: object },
-    recall?: AbortSignal,
+    cancelSignal?: AbortSignal,
   ) =>
-    gateway.withCredential(async (credential) => {
+    gateway.withCredentialRepair(async (credential) => {
       const relayed = await ask?.();
       if (relayed && relayed.status !== 404 && relayed.status !== 405) return relayed;
       return gateway.send(credential, { ...request, modality: 'video' });
-    }, recall);
+    }, cancelSignal);
 
   return {
     kind: 'interactions',
@@ -68,14 +70,14 @@ export function createOmniTasks(
       const { fields } = await submit(
         () =>
           fetchWithCapacityRetry(
-            () => throughRelay(relayed, { path: PATH, model, body }, watch.recall),
+            () => throughRelay(relayed, { path: PATH, model, body }, watch.cancelSignal),
             (ms) => waitForTurn('Video Omni', ms, watch, sleep),
           ),
         (status) =>
           isBusy(status)
             ? 'Video Omni is at capacity. Try again shortly.'
             : 'LiteLLM Video Omni generation failed.',
-        // It has come back often enough.
+        // `fetchWithCapacityRetry` has already tried again.
         { ...watch, maxWaitMs: 0 },
       );
       const taskId = textOf(fields.id) || textOf(fields.interaction_id);
@@ -104,7 +106,7 @@ export function createOmniTasks(
       return status === 'completed';
     },
 
-    async readClip(_taskId, state) {
+    async fetchVideoContent(_taskId, state) {
       const video = interactionOutputVideo(state);
       if (!video) throw taskEnded('LiteLLM Video Omni returned no generated video.');
       const data = textOf(video.data);
@@ -126,7 +128,7 @@ export function createOmniTasks(
   };
 }
 
-/** A refusal for want of capacity costs nothing, so the request may go out again. */
+/** Sends a request again while the service is at capacity. Such a refusal costs nothing. */
 export async function fetchWithCapacityRetry(
   send: () => Promise<Response>,
   sleep: NonNullable<PollOptions['sleep']>,

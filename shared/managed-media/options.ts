@@ -4,26 +4,26 @@ export interface ManagedMediaCredential {
   baseUrl: string;
   apiKey: string;
   userId?: string;
-  /** Ties the requests of one usage together. */
+  /** The id that the requests of one usage have in common. */
   usageRequestId?: unknown;
 }
 
 export interface CredentialSource {
-  /** Throws `MANAGED_PROVIDER_UNAVAILABLE` when there is none yet. */
+  /** Returns the current key. Throws `MANAGED_PROVIDER_UNAVAILABLE` if there is none yet. */
   getCredential(): ManagedMediaCredential;
-  /** A fresh one from the account service. */
+  /** Fetches a new key from the account service. */
   repairCredential(): Promise<ManagedMediaCredential>;
 }
 
-/** A data URL, or a file that was written while it came. */
+/** A result: a data URL, or a file that was written during the download. */
 export type ReceivedMedia = string | { path: string; mediaType: string };
 
 export interface MediaReceiver {
-  /** Asks the gateway, which may need long for its answer; a page has only its own `fetch`. */
+  /** Replaces `fetch` for requests to the gateway, whose answers can take long. */
   askGateway?(url: string, request: RequestInit): Promise<Response>;
-  /** Fetches what a service points to; a page has only its own `fetch`. */
+  /** Replaces `fetch` for the addresses of results. */
   fetchLink?(url: string): Promise<Response>;
-  /** Writes a clip to the disk and tells where. Without it a clip has to fit into one text. */
+  /** Writes a clip to a file and returns its path. Without this, clips are kept in memory as texts. */
   receiveFile?(body: ReadableStream<Uint8Array>): Promise<string>;
 }
 
@@ -32,16 +32,16 @@ export interface ManagedAsset {
   data: ReceivedMedia;
   prompt: string;
   metadata: Record<string, string>;
-  /** Told again by whoever fetches the same medium again, so that it is kept once. */
+  /** An id for the result. If it is fetched twice, it is saved only once. */
   taskId?: string;
 }
 
-/** The account service's way to the gateway. Each answer comes unread, whatever its status. */
+/** Sends requests to the gateway through the account service. Returns the responses with any status. */
 export interface CloudRelay {
   createVideo?(body: object): Promise<Response>;
   getVideoStatus?(taskId: string): Promise<Response>;
   getVideoContent?(taskId: string): Promise<Response>;
-  /** Nothing, or status 404 or 405, sends the request to the gateway itself. */
+  /** If it returns undefined or status 404 or 405, the request is sent to the gateway directly. */
   createInteraction?(body: object): Promise<Response | undefined>;
   getInteractionStatus?(interactionId: string): Promise<Response | undefined>;
 }

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Failure } from '../failure.ts';
 import { taskEnded } from '../services/follow-task.ts';
-import { insist, nextManagedVideoPollDelay } from './polling.ts';
+import { nextManagedVideoPollDelay, pollUntilReady } from './polling.ts';
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -10,8 +10,8 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-/** Remembers each wait, and lets the time pass without it. */
-function patience(videoTimeoutMs?: number) {
+/** Options with a fake clock that records each pause instead of waiting. */
+function createFakeClock(videoTimeoutMs?: number) {
   const waits: number[] = [];
   const sleep = async (ms: number) => {
     waits.push(ms);
@@ -19,16 +19,16 @@ function patience(videoTimeoutMs?: number) {
   };
   return {
     waits,
-    insist: <Result>(ask: () => Promise<Result | undefined>) =>
-      insist({ videoTimeoutMs, sleep }, 'Out of time.', ask),
+    poll: <Result>(ask: () => Promise<Result | undefined>) =>
+      pollUntilReady({ videoTimeoutMs, sleep }, 'Out of time.', ask),
   };
 }
 
 test('polls become rarer up to the cap, which only the gateway may exceed', async () => {
-  const { waits, insist } = patience();
+  const { waits, poll } = createFakeClock();
   const busy = new Failure('refused', { statusCode: 429, retryAfterMs: 45_000 });
   const answers = Array.from({ length: 8 }, () => Promise.resolve<string | undefined>(undefined));
-  await insist(async () => {
+  await poll(async () => {
     if (waits.length === 8) throw busy;
     return answers.length > 0 ? answers.shift() : 'clip';
   });
@@ -46,15 +46,15 @@ test.each([
   { name: 'a failed task', error: taskEnded('No clip.'), asks: 1 },
 ])('$name is met $asks time(s)', async ({ error, asks }) => {
   const ask = vi.fn().mockRejectedValueOnce(error).mockResolvedValue('clip');
-  await patience()
-    .insist(ask)
+  await createFakeClock()
+    .poll(ask)
     .catch((thrown) => expect(thrown).toBe(error));
   expect(ask).toHaveBeenCalledTimes(asks);
 });
 
 test('no wait goes past the deadline', async () => {
-  const { waits, insist } = patience(20_000);
-  await expect(insist(async () => undefined)).rejects.toMatchObject({
+  const { waits, poll } = createFakeClock(20_000);
+  await expect(poll(async () => undefined)).rejects.toMatchObject({
     message: 'Out of time.',
     code: 'GENERATION_TIMEOUT',
   });
@@ -62,7 +62,7 @@ test('no wait goes past the deadline', async () => {
 });
 
 test('a night in which the computer slept is no waiting time', async () => {
-  const { insist } = patience();
+  const { poll } = createFakeClock();
   const ask = vi.fn().mockResolvedValue('clip');
   for (const trouble of ['before the night', 'after it']) {
     ask.mockImplementationOnce(async () => {
@@ -70,5 +70,5 @@ test('a night in which the computer slept is no waiting time', async () => {
       throw new TypeError(trouble);
     });
   }
-  expect(await insist(ask)).toBe('clip');
+  expect(await poll(ask)).toBe('clip');
 });

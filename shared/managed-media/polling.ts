@@ -9,7 +9,7 @@ export const DEFAULT_VIDEO_TIMEOUT_MS = 15 * 60_000;
 export const GENERATION_TIMEOUT = 'GENERATION_TIMEOUT';
 const GROWTH = 1.25;
 
-/** Status requests count against the key's request rate, so they become rarer. */
+/** The pause before the next status request. It grows, because the key's request rate is limited. */
 export function nextManagedVideoPollDelay(
   currentMs: number,
   firstMs: number,
@@ -20,15 +20,15 @@ export function nextManagedVideoPollDelay(
   return Math.max(Math.min(grown, capMs || DEFAULT_VIDEO_POLL_MAX_INTERVAL_MS), retryAfterMs);
 }
 
-/** Asks for something of a paid task until it is there; `ask` answers nothing while it is not. */
-export async function insist<Result>(
+/** Calls `ask` until it returns the result of a paid task. It returns undefined until then. */
+export async function pollUntilReady<Result>(
   {
     videoPollIntervalMs: firstMs = DEFAULT_VIDEO_POLL_INTERVAL_MS,
     videoPollMaxIntervalMs: capMs = DEFAULT_VIDEO_POLL_MAX_INTERVAL_MS,
     videoTimeoutMs: limitMs = DEFAULT_VIDEO_TIMEOUT_MS,
     sleep,
   }: PollOptions,
-  /** By default the last trouble's own. */
+  /** The message after a timeout. By default, that of the last error. */
   timeoutMessage: string | undefined,
   ask: () => Promise<Result | undefined>,
 ): Promise<Result> {

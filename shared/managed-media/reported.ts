@@ -6,13 +6,13 @@ interface Generation {
   kind: 'image' | 'video';
   model: string;
   mode?: string;
-  /** Who does the work, when that is not a managed media model. */
+  /** The provider, if the model isn't a managed media model. */
   provider?: string;
   feature?: string;
 }
 
-/** Does the work, and tells the analytics service how it went. The work never waits for that. */
-export async function reported<Result>(
+/** Runs the work and reports its outcome to the analytics service, without delaying it. */
+export async function reportGeneration<Result>(
   generation: Generation,
   { getCredential }: Pick<CredentialSource, 'getCredential'>,
   work: () => Promise<Result>,
@@ -39,7 +39,7 @@ function userOf(getCredential: CredentialSource['getCredential']) {
   try {
     return getCredential().userId;
   } catch {
-    // The work will ask for a credential itself.
+    // The work itself handles the missing key.
     return undefined;
   }
 }

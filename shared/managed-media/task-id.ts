@@ -2,8 +2,8 @@ const PREFIX = 'video_';
 const DEPLOYMENT_ID = /^[\w.:/-]+$/;
 
 /**
- * A task's id names the model's alias, behind which there may be several deployments. With the
- * deployment that created the task in its place, later requests reach the one that knows it.
+ * Puts the deployment that created a task into its id. The id otherwise contains only the model's
+ * alias, and later requests could reach another deployment, which doesn't know the task.
  */
 export function pinLiteLLMVideoTaskId(taskId: string, deploymentId: string) {
   const id = taskId.trim();

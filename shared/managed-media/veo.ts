@@ -34,8 +34,8 @@ export function createVeoTasks(
       const { fields, headers } = await submit(
         () =>
           createVideo
-            ? gateway.withCredential(() => createVideo(body), watch.recall)
-            : gateway.request({ path: '/v1/videos', modality, model, body }, watch.recall),
+            ? gateway.withCredentialRepair(() => createVideo(body), watch.cancelSignal)
+            : gateway.request({ path: '/v1/videos', modality, model, body }, watch.cancelSignal),
         () => 'LiteLLM video generation failed.',
         watch,
       );
@@ -50,7 +50,7 @@ export function createVeoTasks(
     async readState(taskId, { gatewayId: model }) {
       const { getVideoStatus } = relay;
       const response = getVideoStatus
-        ? await gateway.withCredential(() => getVideoStatus(taskId))
+        ? await gateway.withCredentialRepair(() => getVideoStatus(taskId))
         : await gateway.request({ path: target(taskId), modality, model });
       return readFields(response, 'Managed video status failed.');
     },
@@ -63,10 +63,10 @@ export function createVeoTasks(
       return FINISHED.includes(status);
     },
 
-    async readClip(taskId) {
+    async fetchVideoContent(taskId) {
       const { getVideoContent } = relay;
       const response = getVideoContent
-        ? await gateway.withCredential(() => getVideoContent(taskId))
+        ? await gateway.withCredentialRepair(() => getVideoContent(taskId))
         : await gateway.request({ path: `${target(taskId)}/content`, modality });
       if (!response.ok || !isJson(response)) return receiveClip(response, relay, DOWNLOAD_FAILED);
       const { url, data } = fieldsOf(await readBody(response));

@@ -4,7 +4,7 @@ import { type InputMedia, parseDataUrl } from './data-urls.ts';
 export interface VideoInput {
   type: 'image' | 'video';
   dataUrl: string;
-  /** The clip to edit or to extend, which has to stay as it is. */
+  /** The input is the clip to edit or to extend, so it isn't changed. */
   isSource?: boolean;
 }
 
@@ -15,13 +15,13 @@ export interface PreparedVideoInput {
 
 export interface VideoInputPreparation {
   /**
-   * Makes an input as video models take it: pictures without transparency, references of a few
-   * seconds. Of a source it tells the measures.
+   * Converts an input for video models: pictures lose their transparency, reference clips are shortened.
+   * For a clip to edit or extend, it also returns the length and size.
    */
   prepareVideoInput?(input: VideoInput): Promise<PreparedVideoInput>;
 }
 
-/** Reads the inputs of clips, ready for their model. */
+/** Creates a function that reads and converts the inputs of video requests. */
 export const createVideoInputReader =
   (
     readInput: (value: string) => Promise<InputMedia>,

@@ -4,20 +4,20 @@ import type { ManagedMediaModel } from '../morlavex-managed-models.ts';
 import type { OrderWatch } from '../services/paid-request.ts';
 import type { ReceivedMedia } from './options.ts';
 
-/** One of the gateway's two ways to make a clip. */
+/** The requests for one of the gateway's two kinds of video tasks. */
 export interface VideoTasks {
   kind: 'videos' | 'interactions';
   timeoutMessage: string;
-  /** Sent once. Answers the task with its first state. */
+  /** Sends the paid order, once. Returns the task with its first state. */
   create(
     model: ManagedMediaModel,
     request: VideoGenerationRequest,
     watch: OrderWatch,
   ): Promise<{ taskId: string; state: Fields }>;
   readState(taskId: string, model: ManagedMediaModel): Promise<Fields>;
-  /** Throws for a task that ended without a clip. */
+  /** Whether the clip is ready. Throws if the task ended without one. */
   isFinished(state: Fields): boolean;
-  readClip(taskId: string, state: Fields): Promise<ReceivedMedia>;
+  fetchVideoContent(taskId: string, state: Fields): Promise<ReceivedMedia>;
 }
 
 const wordOf = (value: unknown) => (typeof value === 'string' ? value.trim().toLowerCase() : '');

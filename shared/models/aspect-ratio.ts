@@ -4,27 +4,28 @@ import type { WorkflowNode } from '../workflow-node.ts';
 const DECIMAL = String.raw`\d+(?:\.\d+)?|\.\d+`;
 const RATIO = new RegExp(`^(${DECIMAL})[:/](${DECIMAL})$`);
 
-/** Width divided by height of "W:H" or "W/H"; nothing for "Auto" and whatever else. */
-export function parseAspectRatio(text: string | undefined) {
+/** The width divided by the height of a text such as "16:9" or "16/9". Undefined for other texts. */
+export function parseAspectRatioLabel(text: string | undefined) {
   const match = RATIO.exec(text?.trim() ?? '');
   if (!match) return undefined;
   const [width, height] = [Number(match[1]), Number(match[2])];
   return width > 0 && height > 0 ? width / height : undefined;
 }
 
-export const getRequestedAspectRatio = (node: WorkflowNode) => parseAspectRatio(node.aspectRatio);
+export const getRequestedAspectRatio = (node: WorkflowNode) =>
+  parseAspectRatioLabel(node.aspectRatio);
 
-/** What people call the shape of a picture. */
+/** The nearest common aspect ratio, such as "16:9" for "1920/1088". */
 export function nearestAspectLabel(ratio: string | undefined) {
-  const wanted = parseAspectRatio(ratio);
+  const wanted = parseAspectRatioLabel(ratio);
   if (!wanted) return '16:9';
-  const distance = (label: string) => Math.abs((parseAspectRatio(label) as number) - wanted);
+  const distance = (label: string) => Math.abs((parseAspectRatioLabel(label) as number) - wanted);
   return COMMON_ASPECT_RATIOS.reduce((best, label) =>
     distance(label) < distance(best) ? label : best,
   );
 }
 
-/** The shortest way to write a shape, such as "16/9" for 1920 by 1080. */
+/** The shortest form of an aspect ratio, such as "16/9" for 1920 by 1080. */
 export function formatAspectRatio(width: number, height: number) {
   const [w, h] = [Math.round(width), Math.round(height)];
   if (!(w > 0 && h > 0 && Number.isFinite(w * h))) return undefined;

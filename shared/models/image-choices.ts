@@ -14,7 +14,7 @@ export const VARIATION_OPTIONS = [1, 2, 4] as const;
 
 const PROVIDERS_WITH_VARIATIONS = ['google', 'openai', 'xai', 'runware', 'openrouter'];
 
-/** Everything that a model lets one choose for a picture; an empty list has no control. */
+/** The options that a model offers for pictures. An empty list means that there is no such setting. */
 export interface ImageOptions {
   model: ImageModelEntry | undefined;
   aspectRatios: readonly string[];
@@ -26,7 +26,7 @@ export interface ImageOptions {
 }
 
 export interface ImageChoices extends ImageOptions {
-  /** The models that take the node's inputs. */
+  /** The models that can use the node's inputs. */
   models: readonly ImageModelEntry[];
 }
 
@@ -61,8 +61,8 @@ export const getImageChoices = (
   };
 };
 
-/** A style is one square picture of moderate size. */
-export function forStyle<Options extends ImageOptions>(options: Options): Options {
+/** Limits the options for a style, which is one square picture of moderate size. */
+export function limitToStyle<Options extends ImageOptions>(options: Options): Options {
   const resolution = snapOption('1K', options.resolutions);
   return {
     ...options,
@@ -75,9 +75,9 @@ export function forStyle<Options extends ImageOptions>(options: Options): Option
 }
 
 export const getStyleChoices = (...given: Parameters<typeof getImageChoices>) =>
-  forStyle(getImageChoices(...given));
+  limitToStyle(getImageChoices(...given));
 
-/** Whoever changes a picture through the managed gateway can say its shape alone, and that in part. */
+/** The aspect ratios and resolutions. For edits, the managed gateway takes only some aspect ratios. */
 export function sizesOf(model: ImageModelEntry | undefined, inputCount: number) {
   const withheld = getWithheldOptions(model?.id);
   const aspectRatios = without(withheld.aspectRatios, model?.aspectRatios);
@@ -99,20 +99,20 @@ export const hasVariations = (model: ImageModelEntry, inputCount: number) =>
   (model.supportsVariations ?? PROVIDERS_WITH_VARIATIONS.includes(model.provider)) &&
   !(model.id === 'grok-imagine-image-2.0' && inputCount > 0);
 
-/** The model that takes the place of one that can't be used here. */
+/** The replacement for a model that can't be used. Undefined if it can. */
 export function replaceImageModel({ models, model }: ImageChoices) {
   const isUsable = model && (models.includes(model) || isMorlavexManagedMediaModel(model.id));
   return isUsable ? undefined : models[0];
 }
 
-/** The settings for another model. */
+/** The settings after a change to this model. */
 export function settingsForImageModel(modelId: string, inputCount: number, current: ModelSettings) {
   const settings = clampSettingsToModel(modelId, current);
   const model = findImageModel(modelId);
   return model && !hasVariations(model, inputCount) ? { ...settings, variationCount: 1 } : settings;
 }
 
-/** What has to change in the settings so that the model can take them; nothing when they are fine. */
+/** The settings that must change to fit the model. Undefined if all of them fit. */
 export function repairImageSettings(
   settings: ModelSettings,
   choices: ImageOptions,

@@ -4,7 +4,7 @@ import { settingsForImageModel } from './image-choices.ts';
 import { getNodeModelId, switchModelKeepingVariant } from './model-settings.ts';
 import { settingsForVideoModel } from './video-choices.ts';
 
-/** What another model changes in a picture or a clip: it keeps as much of the settings as it knows. */
+/** The change that sets another model. It keeps all settings that the new model supports. */
 export function buildModelPatch(
   node: ModelSettings & Parameters<typeof getNodeModelId>[0],
   chosenId: string,

@@ -28,8 +28,8 @@ export function getNodeModelId(
 }
 
 /**
- * The id that a request names. Most other names of a model are known to this page alone; for a clip
- * made with a key of one's own they may stand for a variant of the model.
+ * The model id for a request. Aliases are replaced by the model's id, except for video models of
+ * outside providers, where an alias can mean a variant of the model.
  */
 export function getRequestedModelId(node: Parameters<typeof getNodeModelId>[0]) {
   const modelId = getNodeModelId(node);
@@ -38,7 +38,7 @@ export function getRequestedModelId(node: Parameters<typeof getNodeModelId>[0]) 
   return model && !mayBeVariant ? model.id : modelId;
 }
 
-/** The settings as the model can take them: snapped to its options, or dropped. */
+/** The settings adapted to the model: set to its nearest options, or removed if it has none. */
 export function clampSettingsToModel(modelId: string, settings: ModelSettings): ModelSettings {
   const model = findCatalogModel(modelId);
   if (!model) return settings;
@@ -66,7 +66,7 @@ export function clampSettingsToModel(modelId: string, settings: ModelSettings): 
   } satisfies AllSettings;
 }
 
-/** Like `clampSettingsToModel`, but leaves alone what the settings don't mention. */
+/** Like `clampSettingsToModel`, but adds no settings that weren't there. */
 export function snapPresentSettings(modelId: string, settings: ModelSettings): ModelSettings {
   const model = findCatalogModel(modelId);
   if (!model) return settings;
@@ -80,7 +80,7 @@ export function snapPresentSettings(modelId: string, settings: ModelSettings): M
   };
 }
 
-/** What the model starts with: the first of its options. */
+/** The default settings of a model: the first of its options. */
 export function getFirstSettings(modelId: string): ModelSettings {
   const model = findCatalogModel(modelId);
   if (!model) return {};
@@ -105,7 +105,7 @@ export function getFirstSettings(modelId: string): ModelSettings {
   } satisfies AllSettings;
 }
 
-/** Another model keeps the variant of the one before it, where it has such a variant. */
+/** The id of the next model, in the same variant as the previous one if it has that variant. */
 export function switchModelKeepingVariant(previousId: string | undefined, nextId: string) {
   const next = findCatalogModel(nextId);
   if (!next) return nextId;

@@ -1,10 +1,7 @@
 import { findOptionIgnoringCase, nearestNumber } from '../options.ts';
-import { parseAspectRatio } from './aspect-ratio.ts';
+import { parseAspectRatioLabel } from './aspect-ratio.ts';
 
-/**
- * "Auto" and whatever else names no size counts as what services take by themselves: 720p for a clip
- * and 1K for a picture are the nearest to it.
- */
+/** The height that "Auto" and unknown sizes count as. The nearest options are 720p and 1K. */
 const AUTOMATIC_HEIGHT = 800;
 
 /** Finds the option nearest to a value that another model offered. */
@@ -13,7 +10,7 @@ export function snapOption(value: unknown, options: readonly string[] | undefine
   const wanted = String(value ?? '');
   return (
     findOptionIgnoringCase(wanted, options) ??
-    nearest(parseAspectRatio(wanted), options, parseAspectRatio) ??
+    nearest(parseAspectRatioLabel(wanted), options, parseAspectRatioLabel) ??
     nearest(resolutionHeight(wanted) ?? AUTOMATIC_HEIGHT, options, resolutionHeight) ??
     options[0]
   );
@@ -28,9 +25,11 @@ export const findClosestAspectRatioOption = (
   ratio: number | undefined,
   options: readonly string[],
   fallback: string,
-) => nearest(ratio, options, parseAspectRatio) ?? fallback;
+) => nearest(ratio, options, parseAspectRatioLabel) ?? fallback;
 
-/** The ratio, or the nearest that is offered: to it, else to that of the inputs. */
+/**
+ * The aspect ratio if it is offered, else the nearest one to it or, for "Auto", to that of the inputs.
+ */
 export function repairAspectRatio(
   ratio: string | undefined,
   options: readonly string[],
@@ -40,11 +39,11 @@ export function repairAspectRatio(
   if (first === undefined) return ratio;
   return (
     findOptionIgnoringCase(ratio, options) ??
-    findClosestAspectRatioOption(parseAspectRatio(ratio) ?? inputRatio, options, first)
+    findClosestAspectRatioOption(parseAspectRatioLabel(ratio) ?? inputRatio, options, first)
   );
 }
 
-/** By proportion, so that half and double are equally far; the earlier option wins a tie. */
+/** The nearest option by proportion: half and double are equally far. The earlier option wins a tie. */
 function nearest(
   value: number | undefined,
   options: readonly string[],
@@ -61,7 +60,7 @@ function nearest(
   return best?.option;
 }
 
-/** The picture height that a label such as "1080p", "0.5K" or "512" stands for. */
+/** The picture height in pixels for a label such as "1080p", "0.5K" or "512". */
 function resolutionHeight(label: string) {
   const match = /^(\d+(?:\.\d+)?)([kp])?$/i.exec(label.trim());
   if (!match) return undefined;

@@ -1,15 +1,15 @@
 import type { NodeType, VideoMode } from '../workflow-node.ts';
 import { resolveVideoMode, type VideoSetup } from './video-mode.ts';
 
-/** What a picture or a clip is made from, as far as its model and settings depend on it. */
+/** The inputs of a node, as far as its model and settings depend on them. */
 export interface NodeFeed extends VideoSetup {
-  /** Width by height of the first input that has a shape. */
+  /** The width divided by the height of the first input that has an aspect ratio. */
   ratio?: number;
-  /** Some input holds nothing yet. */
+  /** An input is still empty. */
   isIncomplete?: boolean;
 }
 
-/** The same for whoever has no canvas, only media of these types. */
+/** The inputs for orders that come without a canvas, from media of these types. */
 export const feedFrom = (types: readonly NodeType[], videoMode?: VideoMode): NodeFeed => ({
   mode: resolveVideoMode({ connectedNodes: types.map((type) => ({ type })), videoMode }),
   inputs: types.map((type, index) => ({ id: `${index}`, type })),

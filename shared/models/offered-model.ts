@@ -3,7 +3,7 @@ import { feedFrom } from './node-feed.ts';
 import { getOrderOptions } from './orders.ts';
 import { canMakeVideo } from './video-choices.ts';
 
-/** The entry of a picture model for whoever has no window: without the options that nobody is offered. */
+/** A picture model's entry for outside agents, with only the options that can be ordered. */
 export function offerImageModel(model: ImageModelEntry): ImageModelEntry {
   const options = getOrderOptions({ type: 'Image', modelId: model.id });
   return {
@@ -15,7 +15,7 @@ export function offerImageModel(model: ImageModelEntry): ImageModelEntry {
   };
 }
 
-/** The same for clips, and without the inputs that the service has no place for. */
+/** A video model's entry for outside agents, with only the options and inputs that can be ordered. */
 export function offerVideoModel(model: VideoModelEntry): VideoModelEntry {
   const options = getOrderOptions({ type: 'Video', modelId: model.id });
   return {

@@ -4,7 +4,7 @@ import { feedFrom } from './node-feed.ts';
 import {
   checkOrder,
   describeRefusal,
-  getKeptOfSource,
+  getInheritedSettings,
   getOrderOptions,
   type Order,
 } from './orders.ts';
@@ -85,7 +85,7 @@ test('what a service refuses is no option', () => {
 
 test('an edit keeps all measures of its clip, an extension only the shape', () => {
   const keptOf = (videoMode?: 'video-edit') =>
-    getKeptOfSource(video('fal-seedance-2-5', {}, ['Video'], videoMode));
+    getInheritedSettings(video('fal-seedance-2-5', {}, ['Video'], videoMode));
   expect(keptOf('video-edit')).toEqual(['aspectRatio', 'resolution', 'videoDuration']);
   expect(keptOf()).toEqual(['aspectRatio']);
 });

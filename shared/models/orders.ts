@@ -1,9 +1,9 @@
 import type { ModelSettings, SettingOf } from '../generation-settings.ts';
 import { getImageInputLimit } from '../providers.ts';
 import {
-  forStyle,
   getImageOptions,
   type ImageOptions,
+  limitToStyle,
   repairImageSettings,
   takesInputs,
   VARIATION_OPTIONS,
@@ -20,36 +20,36 @@ import {
 import type { ResolvedVideoMode } from './video-mode.ts';
 
 /**
- * What can be ordered of a model, for everybody who orders: the window, the backend, the assistant and
- * agents from outside.
+ * An order for a generation. The window, the backend, the assistant and outside agents all use these
+ * functions to check one:
  *
- * - `getOrderOptions` tells what can be chosen. What a service would refuse is not among it.
- * - `getKeptOfSource` tells what an edit or an extension takes from the media that it starts from.
- * - `checkOrder` tells what has to change before the order can be sent, each with a sentence.
- * - `settleSettings` fills in what nobody has chosen, and `getToldSettings` leaves out what nobody could.
+ * - `getOrderOptions` returns the values that the service accepts.
+ * - `getInheritedSettings` returns the settings that an edit or an extension takes from its source.
+ * - `checkOrder` returns what must change before the order can be sent, each with a sentence.
+ * - `completeSettings` adds missing settings, and `getSentSettings` leaves out those without a choice.
  *
- * Whoever has no canvas makes the feed with `feedFrom(['Image', 'Video'], 'reference')`. Which models
- * are switched on and paid for is not asked here.
+ * Without a canvas, `feedFrom(['Image', 'Video'], 'reference')` creates the feed. Whether a model is
+ * enabled and has a key isn't checked here.
  */
 export interface Order {
   type: 'Image' | 'Style' | 'Video';
   /** The id of a model, or one of its aliases. */
   modelId: string;
   settings?: ModelSettings;
-  /** What it is made from; words alone without it. */
+  /** The inputs. Without them, only the prompt counts. */
   feed?: NodeFeed;
 }
 
 export interface OrderChange {
   what: 'model' | SettingOf;
-  /** The nearest that can be had; nothing where the setting has to go, or another model is needed. */
+  /** The nearest possible value. Undefined if the setting must be removed or another model is needed. */
   instead?: ModelSettings[SettingOf];
   reason: string;
-  /** The inputs decide it, or the service isn't told of it: a node may keep it, but it doesn't count. */
+  /** The setting is ignored, because the inputs determine it. A node can keep it. */
   hasNoEffect?: true;
 }
 
-/** The reason as a refusal, with what can be had instead. */
+/** The error message for a refused setting, with the value to use instead. */
 export const describeRefusal = ({ what, instead, reason }: OrderChange) =>
   instead === undefined ? reason : `${reason} Use ${formatValue(what, instead)}.`;
 
@@ -57,12 +57,12 @@ const WORDS = feedFrom([]);
 
 const imageOptionsOf = ({ type, modelId, feed = WORDS }: Order): ImageOptions => {
   const options = getImageOptions(modelId, feed.inputs.length);
-  return type === 'Style' ? forStyle(options) : options;
+  return type === 'Style' ? limitToStyle(options) : options;
 };
 const videoOptionsOf = ({ modelId, settings, feed = WORDS }: Order): VideoOptions =>
   getVideoOptions({ modelId, resolution: settings?.resolution }, feed);
 
-/** The values that can be chosen for each setting; an empty list where there is no choice. */
+/** The possible values of each setting. An empty list means that it can't be chosen. */
 export function getOrderOptions(order: Order): { [Name in SettingOf]: readonly unknown[] } {
   const isVideo = order.type === 'Video';
   const image = isVideo ? undefined : imageOptionsOf(order);
@@ -79,7 +79,7 @@ export function getOrderOptions(order: Order): { [Name in SettingOf]: readonly u
     variationCount: image?.hasVariations ? VARIATION_OPTIONS : [],
     webSearch: toggle(image ? image.extra.webSearch : video?.hasWebSearch),
     thinkingLevel: image?.extra.thinkingLevels ?? [],
-    // No model that can be chosen has these.
+    // No current model has these settings.
     grokImagineMode: [],
     autoCrop: [],
     klingReferenceMode: [],
@@ -90,8 +90,10 @@ export function getOrderOptions(order: Order): { [Name in SettingOf]: readonly u
 
 const MEASURES = ['aspectRatio', 'resolution', 'videoDuration'] as const;
 
-/** What the media decide that the order starts from, although the model lets one choose it otherwise. */
-export function getKeptOfSource(order: Order): (typeof MEASURES)[number][] {
+/**
+ * The settings that the input media determine in this order, although the model has options for them.
+ */
+export function getInheritedSettings(order: Order): (typeof MEASURES)[number][] {
   const { feed = WORDS, modelId } = order;
   const model = findCatalogModel(modelId);
   if (!model || feed.inputs.length === 0) return [];
@@ -112,7 +114,7 @@ export function getKeptOfSource(order: Order): (typeof MEASURES)[number][] {
   );
 }
 
-/** The settings that have to be others; nothing when they are fine. A node's own go through here too. */
+/** The settings that must change to fit the order. Undefined if all of them fit. */
 export function repairSettings(order: Order): ModelSettings | undefined {
   const { settings = {}, feed = WORDS } = order;
   return order.type === 'Video'
@@ -120,7 +122,7 @@ export function repairSettings(order: Order): ModelSettings | undefined {
     : repairImageSettings(settings, imageOptionsOf(order), feed.ratio);
 }
 
-/** Why a model can't make anything from these inputs, as the end of a sentence about it. */
+/** The reason why a model can't use these inputs, as the end of a sentence after its name. */
 export function refuseInputs(model: CatalogModel, feed: NodeFeed) {
   const count = feed.inputs.length;
   if (isVideoModel(model)) return canMakeVideo(model, feed, true) ? undefined : CANNOT[feed.mode];
@@ -139,8 +141,7 @@ const CANNOT: Record<ResolvedVideoMode, string> = {
 };
 
 /**
- * What has to change before the order can be sent; an empty list when it fits. Only what somebody chose
- * is told: the rest follows from the model and the inputs.
+ * The changes that the order needs before it can be sent. Only settings that were chosen are checked.
  */
 export function checkOrder(order: Order): OrderChange[] {
   const { modelId, settings = {}, feed = WORDS } = order;
@@ -156,9 +157,9 @@ export function checkOrder(order: Order): OrderChange[] {
     return [{ what: 'model', instead: model.id, reason }];
   }
 
-  const instead = settleSettings(order);
+  const instead = completeSettings(order);
   const options = getOrderOptions({ ...order, settings: instead });
-  const kept: readonly SettingOf[] = getKeptOfSource(order);
+  const kept: readonly SettingOf[] = getInheritedSettings(order);
   return (Object.keys(settings) as SettingOf[]).flatMap((what): OrderChange | [] => {
     const value = settings[what];
     if (value === undefined || value === false) return [];
@@ -180,22 +181,22 @@ export function checkOrder(order: Order): OrderChange[] {
   });
 }
 
-/** The settings with which the order is sent, filled in where nobody has chosen. */
-export function settleSettings(order: Order): ModelSettings {
+/** The complete settings of the order, with missing ones added and impossible ones replaced. */
+export function completeSettings(order: Order): ModelSettings {
   const fitting = { ...order.settings, ...repairSettings(order) };
-  // Another size may leave fewer lengths.
+  // A second time, because a new resolution can have fewer durations.
   return { ...fitting, ...repairSettings({ ...order, settings: fitting }) };
 }
 
-/** The settings that the service is told: only what can be chosen here, and so is shown. */
-export function getToldSettings(order: Order): ModelSettings {
+/** The settings that are sent to the service: only those that can be chosen for this order. */
+export function getSentSettings(order: Order): ModelSettings {
   const options = getOrderOptions(order);
   return Object.fromEntries(
     Object.entries(order.settings ?? {}).filter(([name]) => options[name as SettingOf].length > 0),
   );
 }
 
-/** "Auto" leaves the choice to whoever makes it. */
+/** Whether the value is accepted. "Auto" accepts every value. */
 const isSameChoice = (value: unknown, instead: unknown) =>
   value === instead ||
   (typeof value === 'string' &&

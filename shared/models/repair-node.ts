@@ -11,8 +11,8 @@ type GeneratingNode = ModelSettings &
   Pick<WorkflowNode, 'type' | 'model' | 'imageModel' | 'videoModel'>;
 
 /**
- * What has to change in a node so that it can run with the models that may be used now; nothing when
- * it can as it is. Whoever shows or starts a node asks here.
+ * The changes to a node's model and settings without which it can't be generated now. Undefined if it
+ * needs none. Called before a node is shown or started.
  */
 export function repairNode(
   node: GeneratingNode,
@@ -20,7 +20,7 @@ export function repairNode(
   activeModelIds: ReadonlySet<string>,
 ): NodePatch | undefined {
   const patch = findRepair(node, feed, activeModelIds);
-  // Another model has other settings, and another size may leave fewer lengths.
+  // Repeated until nothing changes: a new model has other settings, a new resolution fewer durations.
   return patch && { ...patch, ...repairNode({ ...node, ...patch }, feed, activeModelIds) };
 }
 

@@ -2,7 +2,7 @@ import { Failure } from '../failure.ts';
 import { findVideoModel, type VideoModelEntry } from '../providers.ts';
 import { snapNumberOption, snapOption } from './nearest-option.ts';
 import { feedFrom } from './node-feed.ts';
-import { getKeptOfSource } from './orders.ts';
+import { getInheritedSettings } from './orders.ts';
 
 export interface ClipMeasures {
   seconds: number;
@@ -24,8 +24,8 @@ interface ClipChange extends Partial<ClipSettings> {
 const DEFAULT_SECONDS = 5;
 
 /**
- * The settings of an edit or an extension. What the model takes from its source is told as the source
- * has it, whatever else was set. Throws for a source that is too long, before it costs anything.
+ * The settings for editing or extending a clip. Those that the model takes from its source are replaced
+ * by the source's own. Throws before anything is paid if the source is too long.
  */
 export function takeSettingsFromSource(order: ClipChange, source?: ClipMeasures): ClipSettings {
   const { modelId, videoMode, aspectRatio, resolution, duration } = order;
@@ -33,7 +33,7 @@ export function takeSettingsFromSource(order: ClipChange, source?: ClipMeasures)
   if (!model) return { aspectRatio, resolution, duration };
   if (source) refuseLongSource(model, order, source);
   const feed = feedFrom(['Video'], videoMode === 'extend' ? undefined : videoMode);
-  const kept = getKeptOfSource({ type: 'Video', modelId, feed });
+  const kept = getInheritedSettings({ type: 'Video', modelId, feed });
   const { width, height, seconds } = source ?? {};
   const shape = source && `${width}:${height}`;
   const size = source && `${Math.min(source.width, source.height)}p`;
@@ -47,22 +47,22 @@ export function takeSettingsFromSource(order: ClipChange, source?: ClipMeasures)
       : resolution,
     duration: kept.includes('videoDuration')
       ? seconds && snapNumberOption(Math.round(seconds), model.durations)
-      : countsWhole(model) && videoMode === 'extend'
+      : countsWholeClip(model) && videoMode === 'extend'
         ? seconds && Math.round(seconds) + (duration ?? DEFAULT_SECONDS)
         : duration,
   };
 }
 
-/** Whether the length of an extension is that of the whole clip, and not of its new part. */
-const countsWhole = ({ id }: VideoModelEntry) => id.endsWith('-seedance-2-5');
+/** Whether the duration of an extension means the whole clip instead of its new part. */
+const countsWholeClip = ({ id }: VideoModelEntry) => id.endsWith('-seedance-2-5');
 
-/** The longest clip that a model edits whole. */
+/** The longest clip that a model can edit, in seconds. */
 function longestEdit({ id, durations }: VideoModelEntry) {
   if (id === 'kie-gemini-omni-video') return 10;
   return id.includes('-minimax-h3') ? Math.max(...durations) : Number.POSITIVE_INFINITY;
 }
 
-/** The longest clip that extending can lead to. */
+/** The longest clip that an extension can result in, in seconds. */
 function longestExtended({ id }: VideoModelEntry) {
   if (id === 'vertex-gemini-omni') return 40;
   return /seedance-2-5|gemini-omni/.test(id) ? 30 : Number.POSITIVE_INFINITY;

@@ -21,7 +21,7 @@ const setup = (mode: VideoSetup['mode'], ...types: NodeType[]): VideoSetup => ({
 test.each([
   { id: 'morlavex-veo-3.1-lite', given: setup('text-to-video'), next: undefined },
   { id: 'gone', given: setup('text-to-video'), next: OMNI },
-  // Left as it is, it would make the clip without its last picture.
+  // This model takes no end frame, so it is replaced.
   { id: OMNI, given: setup('frame-to-frame', 'Image', 'Image'), next: OMNI_1_1 },
   { id: OMNI, given: setup('reference', 'Image', 'Video'), next: undefined },
   { id: 'veo-3.1', given: setup('reference', 'Image', 'Video'), next: OMNI },

@@ -21,20 +21,20 @@ import {
 import type { NodeFeed } from './node-feed.ts';
 import { classifyInputNodes, isMotionControlModel, type VideoSetup } from './video-mode.ts';
 
-/** One value that can't be chosen here, and why. */
+/** A value that is fixed in this mode, with the reason. */
 export interface Locked<Value> {
   value: Value;
   reason: string;
 }
 
-/** A second way in which a model runs, known by an alias. */
+/** A faster variant of a model, which is ordered by its alias. */
 export interface FastMode {
   name: string;
   testId: string;
   alias: string;
 }
 
-/** Everything that a model lets one choose for a clip; an empty list has no control. */
+/** The options that a model offers for clips. An empty list means that there is no such setting. */
 export interface VideoOptions {
   model: VideoModelEntry | undefined;
   resolutions: readonly string[];
@@ -49,7 +49,7 @@ export interface VideoOptions {
 }
 
 export interface VideoChoices extends VideoOptions {
-  /** The models that can do it. */
+  /** The models that can use the node's inputs. */
   models: readonly VideoModelEntry[];
 }
 
@@ -105,7 +105,7 @@ export function getVideoChoices(
   };
 }
 
-/** Their service has no place for the frames that their entries speak of. */
+/** Models whose service takes no end frame, although their entries say so. */
 const TAKES_NO_FRAMES = ['pika-veo-3-1', 'pika-veo-3-1-fast'];
 
 /** Whether the model can make a clip from these inputs. */
@@ -139,7 +139,9 @@ export function canMakeVideo(
   }
 }
 
-/** A fast variant may take frames only, where its model takes references and clips to edit. */
+/**
+ * Whether a variant takes no references in a mode that needs them. Some fast variants take only frames.
+ */
 export const lacksReferences = (variantId: string, { mode }: Pick<VideoSetup, 'mode'>) =>
   (mode === 'reference' || mode === 'video-edit') && getVideoReferenceImageLimit(variantId) === 0;
 
@@ -162,7 +164,7 @@ function findFastMode({ aliases = [] }: VideoModelEntry, setup: VideoSetup): Fas
 const startsFromPicture = ({ mode }: VideoSetup) =>
   mode === 'image-to-video' || mode === 'frame-to-frame';
 
-/** These take shape and size from what they start from, and no word about it. */
+/** Models that take the size or the aspect ratio from their inputs and accept no setting for it. */
 const SIZED_BY_PICTURE = ['runware-flux-3-video', 'runware-flux-3-video-draft'];
 const SHAPED_BY_PICTURE = ['pika-kling-3-turbo', 'pika-kling-3-standard', 'pika-minimax-h3'];
 const SHAPED_BY_REFERENCES = ['runware-wan-3'];
@@ -195,7 +197,7 @@ function ratiosOf(
     const value = findClosestAspectRatioOption(inputRatio, aspectRatios, aspectRatios[0] ?? '16:9');
     return { aspectRatios, lockedRatio: { value, reason } };
   }
-  // What goes on from a clip lies or stands as that does.
+  // An extended clip keeps its aspect ratio.
   const keepsShape =
     (mode === 'extend' && (model?.supportsVideoExtend || inputRatio !== undefined)) ||
     (mode === 'reference' && SHAPED_BY_REFERENCES.includes(model?.id ?? '')) ||
@@ -208,7 +210,7 @@ const isVeo = ({ provider, id, capabilityModelId }: VideoModelEntry) =>
   (['google', 'google-vertex'].includes(provider) && /^(?:vertex-)?veo-/.test(id)) ||
   capabilityModelId?.startsWith('veo-') === true;
 
-/** Veo makes these in its full length only. */
+/** The resolutions that Veo offers only for its longest clips. */
 const LARGE = ['1080p', '4k'];
 
 function durationsOf(
@@ -231,8 +233,8 @@ function durationsOf(
 const PREFERRED_MODELS = ['morlavex-gemini-omni', 'morlavex-gemini-omni-1.1'];
 
 /**
- * The model that takes the place of one that can't be used here. A managed one stays, also when it is
- * switched off, unless it would leave out some of what is connected.
+ * The replacement for a model that can't be used. Undefined if it can. A managed model stays even when
+ * it is switched off, unless it can't use all inputs.
  */
 export function replaceVideoModel({ models, model }: VideoChoices, setup: VideoSetup) {
   const isUsable =
@@ -243,7 +245,7 @@ export function replaceVideoModel({ models, model }: VideoChoices, setup: VideoS
   return models.find(({ id }) => PREFERRED_MODELS.includes(id)) ?? models[0];
 }
 
-/** The settings for another model. */
+/** The settings after a change to this model. */
 export function settingsForVideoModel(modelId: string, current: ModelSettings): ModelSettings {
   const { generateAudio } = current;
   return {
@@ -253,7 +255,7 @@ export function settingsForVideoModel(modelId: string, current: ModelSettings): 
   };
 }
 
-/** What has to change in the settings so that the model can take them; nothing when they are fine. */
+/** The settings that must change to fit the model. Undefined if all of them fit. */
 export function repairVideoSettings(
   settings: ModelSettings,
   choices: VideoOptions,

@@ -16,22 +16,22 @@ export type ResolvedVideoMode =
   | 'image-to-video';
 
 export interface VideoInput {
-  /** The connected node. */
+  /** The id of the connected node. */
   id: string;
-  /** The one whose media it hands on; itself unless it is still empty. */
+  /** The id of the node whose media it passes on, which can be the node itself. */
   sourceId?: string;
   type: NodeType;
-  /** It holds nothing yet. */
+  /** The node has no media yet. */
   isAwaited?: true;
 }
 
-/** How a clip will be made from what feeds it. */
+/** The mode of a video generation, with its inputs. */
 export interface VideoSetup {
   mode: ResolvedVideoMode;
   inputs: readonly VideoInput[];
 }
 
-/** Sorts the inputs of a node by what they bring. */
+/** Sorts the inputs of a node into videos, sounds and pictures. */
 export function classifyInputNodes<Node extends { type: NodeType }>(nodes: readonly Node[]) {
   const videoInputNodes = nodes.filter(({ type }) => isVideoNodeType(type));
   const audioInputNodes = nodes.filter(({ type }) => isAudioNodeType(type));
@@ -51,7 +51,7 @@ export function classifyInputNodes<Node extends { type: NodeType }>(nodes: reado
   };
 }
 
-/** How a video node really runs with what is connected to it. */
+/** The mode in which a video node runs with its inputs, which can differ from the chosen one. */
 export function resolveVideoMode({
   connectedNodes,
   inputUrl,
@@ -74,7 +74,7 @@ export function resolveVideoMode({
   return 'image-to-video';
 }
 
-/** The pictures with which a clip starts and ends: as somebody chose, else in their order. */
+/** The start frame and the end frame of a clip: as chosen, otherwise in the order of the inputs. */
 export function orderFrames<Picture extends { id: string }>(
   { frameInputs = [] }: { frameInputs?: readonly FrameInput[] },
   pictures: readonly Picture[],
@@ -88,11 +88,11 @@ export function orderFrames<Picture extends { id: string }>(
 }
 
 /** These make a character move as a clip does; the first that can be used is taken. */
-export const MOTION_CONTROL_MODELS = [
+export const MOTION_CONTROL_VIDEO_MODEL_IDS = [
   'kie-kling-3.0-motion-control',
   'fal-kling-3-motion-control',
   'pika-kling-3-motion-control',
 ] as const;
 
 export const isMotionControlModel = (modelId = '') =>
-  MOTION_CONTROL_MODELS.some((id) => id === modelId.trim().toLowerCase());
+  MOTION_CONTROL_VIDEO_MODEL_IDS.some((id) => id === modelId.trim().toLowerCase());

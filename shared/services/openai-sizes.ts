@@ -7,7 +7,7 @@ const SIZES: Record<string, string> = {
 };
 const FURTHER_SIZES: Record<string, string> = { '16:9': '1536x864', '9:16': '864x1536' };
 
-/** The size in points by which OpenAI knows a shape; nothing where the model is to choose. */
+/** OpenAI's size in pixels for an aspect ratio. Undefined if the model has to choose. */
 export const openAiSizeOf = (modelId: string, aspectRatio: string) =>
   lookUp(SIZES, aspectRatio) ??
   (modelId.startsWith('gpt-image-2') ? lookUp(FURTHER_SIZES, aspectRatio) : undefined);

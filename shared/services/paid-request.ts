@@ -48,16 +48,16 @@ export interface PaidRequestOptions extends OrderWatch {
 /**
  * Sends the request that orders a generation and costs money. If the answer is lost or the service
  * itself fails, the request is not repeated, because the work may have been done: the error then
- * says that it may have been charged. It is repeated only when the service refused it and named a time to try again
- * (`retryAfterMs`), since a refusal costs nothing. A cancelled order is not sent. Also runs in the
- * page.
+ * says that it may have been charged. It is repeated only when the service refused it and named a time
+ * to try again (`retryAfterMs`), since a refusal costs nothing. A cancelled order is not sent. Also
+ * runs in the page.
  */
 export async function paidRequest<Answer>(
   service: string,
   send: () => Promise<Answer>,
   { maxWaitMs = LONGEST_WAIT_MS, isFreeOnError = false, ...watch }: PaidRequestOptions = {},
 ): Promise<Answer> {
-  if (watch.recall?.aborted) throw generationCancelled();
+  if (watch.cancelSignal?.aborted) throw generationCancelled();
   for (let waited = 0; ; ) {
     try {
       return await send();
@@ -78,7 +78,7 @@ export async function paidRequest<Answer>(
 export async function waitForTurn(
   service: string,
   ms: number,
-  { onStatus, recall }: OrderWatch,
+  { onStatus, cancelSignal }: OrderWatch,
   sleep: (ms: number, signal?: AbortSignal) => Promise<unknown> = pause,
 ) {
   onStatus?.({
@@ -86,8 +86,8 @@ export async function waitForTurn(
     label: `${service} is busy`,
     detail: `Trying again in ${Math.ceil(ms / 1000)} s`,
   });
-  await sleep(ms, recall);
-  if (recall?.aborted) throw generationCancelled();
+  await sleep(ms, cancelSignal);
+  if (cancelSignal?.aborted) throw generationCancelled();
   onStatus?.({ phase: 'running', label: `Waiting on ${service}`, detail: 'Sent again' });
 }
 

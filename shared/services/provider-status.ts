@@ -32,5 +32,5 @@ export interface OrderWatch {
    * Aborted when the person cancels the order. Requests that are not sent yet are then not sent at
    * all.
    */
-  recall?: AbortSignal;
+  cancelSignal?: AbortSignal;
 }

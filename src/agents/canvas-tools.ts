@@ -65,7 +65,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
   }
 
   /** The memory for the open canvas. On another canvas, it starts empty. */
-  function recall() {
+  function currentMemory() {
     if (memory.openings !== canvas.getState().openings) memory = createMemory();
     return memory;
   }
@@ -100,7 +100,11 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     if (!wanted) return { problem: `Unsupported new-agent tool: ${toolName}` };
     const { data, error } = CanvasOperation.safeParse(wanted);
     if (!data) return { problem: describeProblem(error, `${toolName} input is invalid`) };
-    const resolved = targetCopies(resolveClientRefs(data, recall().clientRefs), runId, asked);
+    const resolved = targetCopies(
+      resolveClientRefs(data, currentMemory().clientRefs),
+      runId,
+      asked,
+    );
     return { operation: includeMissingInputs(keepWhatIsLeft(resolved, asked, canvas.getNode)) };
   }
 
@@ -314,7 +318,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       return { nodes, isSettled: isSettled(operation) };
     },
 
-    getRecentlyCreatedNodeIds: () => recall().latest.map(({ id }) => id),
+    getRecentlyCreatedNodeIds: () => currentMemory().latest.map(({ id }) => id),
   };
 }
 

@@ -6,7 +6,7 @@ import {
   getNodeModelId,
   isVideoModel,
 } from '../../shared/models/model-settings.ts';
-import { getKeptOfSource, getOrderOptions } from '../../shared/models/orders.ts';
+import { getInheritedSettings, getOrderOptions } from '../../shared/models/orders.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 import { IMAGE_MODELS, PROVIDERS, VIDEO_MODELS } from '../../shared/providers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
@@ -219,7 +219,7 @@ const isAutomatic = (value: unknown) =>
 function expectAsShown(request: Record<string, unknown>, shown: WorkflowNode) {
   const order = getNodeOrder(shown, indexNodes(canvas.getState().nodes))!;
   const options = getOrderOptions(order);
-  const decided: readonly string[] = getKeptOfSource(order);
+  const decided: readonly string[] = getInheritedSettings(order);
   const sentId = String(request.imageModel ?? request.videoModel);
   const model = findCatalogModel(getNodeModelId(shown))!;
   expect(findCatalogModel(sentId), 'the model').toBe(model);

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseAspectRatio } from '../../shared/models/aspect-ratio.ts';
+import { parseAspectRatioLabel } from '../../shared/models/aspect-ratio.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { indexNodes } from './node-index.ts';
 import { columnsFor } from './places/groups.ts';
@@ -15,7 +15,7 @@ test.each([
   ['0:1', undefined],
   ['16x9', undefined],
 ])('the ratio of "%s" is %s', (text, ratio) => {
-  expect(parseAspectRatio(text)).toBe(ratio);
+  expect(parseAspectRatioLabel(text)).toBe(ratio);
 });
 
 test('cards take the size that their type, their picture and their source ask for', () => {

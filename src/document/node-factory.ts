@@ -1,4 +1,4 @@
-import { parseAspectRatio } from '../../shared/models/aspect-ratio.ts';
+import { parseAspectRatioLabel } from '../../shared/models/aspect-ratio.ts';
 import {
   MORLAVEX_IMAGE_LITE_MODEL,
   MORLAVEX_VIDEO_OMNI_MODEL,
@@ -121,7 +121,7 @@ function inheritedAspectRatio(type: NodeType, source: WorkflowNode) {
   if (type !== 'Video' || (source.type !== 'Video' && source.type !== 'Video Trim')) {
     return undefined;
   }
-  const ratio = parseAspectRatio(source.resultAspectRatio || source.aspectRatio);
+  const ratio = parseAspectRatioLabel(source.resultAspectRatio || source.aspectRatio);
   if (ratio === undefined) return undefined;
   return ratio >= 1 ? '16:9' : '9:16';
 }

@@ -1,5 +1,5 @@
 import { Failure } from '../../shared/failure.ts';
-import { parseAspectRatio } from '../../shared/models/aspect-ratio.ts';
+import { parseAspectRatioLabel } from '../../shared/models/aspect-ratio.ts';
 import { getNodeModelId } from '../../shared/models/model-settings.ts';
 import { findClosestAspectRatioOption } from '../../shared/models/nearest-option.ts';
 import {
@@ -168,7 +168,7 @@ function getExtension(
 }
 
 function nearestRatio(clip: WorkflowNode, modelId: string) {
-  const ratio = getResultAspectRatio(clip) ?? parseAspectRatio(clip.aspectRatio);
+  const ratio = getResultAspectRatio(clip) ?? parseAspectRatioLabel(clip.aspectRatio);
   if (!ratio) return undefined;
   const orientation = ratio >= 1 ? '16:9' : '9:16';
   const { aspectRatios = [] } = findVideoModel(modelId) ?? {};

@@ -27,7 +27,7 @@ beforeEach(() => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
 });
 
-/** The account service and the gateway; `answers` are the gateway's, one after the other. */
+/** Starts the account service and the gateway, which gives the `answers` one after the other. */
 async function startServices(
   answers: (ServiceAnswer | undefined)[],
   reservation: ServiceAnswer = { body: { reservationId: 'reserved/1' } },
@@ -57,7 +57,8 @@ async function startServices(
     cloud,
     libraryDir,
     signIn,
-    tools: (isHeard?: () => boolean) => createImageTools(libraryDir, () => cloud.url, isHeard),
+    tools: (isConnected?: () => boolean) =>
+      createImageTools(libraryDir, () => cloud.url, isConnected),
     edits: () => gateway.requests.filter(({ path }) => path.endsWith('/images/edits')),
     reservations: () => cloud.requests.filter(({ path }) => path.endsWith('/reservations')),
     releases: () => cloud.requests.filter(({ path }) => path.endsWith('/release')),
@@ -95,7 +96,7 @@ test.each<{ wish: Partial<Payload<'outpaint'>>; words: string }>([
     },
   });
   const form = await formOf(services.gateway.requests[0]!);
-  // Forms end their lines in a way of their own.
+  // Forms use Windows line ends.
   expect(String(form.get('prompt')).replaceAll('\r\n', '\n')).toBe(
     `morlavex_target_aspect_ratio:16:9\n${words}`,
   );
@@ -211,7 +212,7 @@ test('a paid picture whose host was away comes with the second press, also after
   expect(services.releases()).toEqual([]);
   expect(services.history()).toHaveLength(1);
 
-  // Whoever has it and presses again wants another one.
+  // After the person has received a picture, the same request makes a new one.
   answers.push(edited);
   await handlers.upscale?.(request);
   expect(services.reservations()).toHaveLength(2);

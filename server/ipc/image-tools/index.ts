@@ -27,14 +27,14 @@ export type ImageTools = ReturnType<typeof createImageTools>;
 export function createImageTools(
   libraryDir: string,
   getCloudBaseUrl: GetBaseUrl,
-  isHeard = () => true,
+  isConnected = () => true,
 ) {
   const folders = mediaFoldersOf(libraryDir);
   const baseUrl = () => cloudBaseUrl(getCloudBaseUrl());
 
-  const { settleLeft, ...tools } = createTools({
+  const { finishInterrupted, ...tools } = createTools({
     ...managedMediaReceiver('reve'),
-    isHeard,
+    isConnected,
     cloudBaseUrl: baseUrl,
     userId: signedInUser,
     prepare: ({ imageDataUrl }) =>
@@ -52,7 +52,7 @@ export function createImageTools(
   });
 
   onManagedCredentials(() => {
-    void (async () => settleLeft(getManagedProviderPollingContext()))().catch(() => {});
+    void (async () => finishInterrupted(getManagedProviderPollingContext()))().catch(() => {});
   });
   return tools;
 }

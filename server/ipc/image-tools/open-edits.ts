@@ -38,7 +38,7 @@ export function createOpenEdits(libraryDir: string): OpenEdits {
         console.warn('[AI Image Tool] An edit could not be forgotten:', messageOf(error));
       }
     },
-    async whileFree(requestId, work) {
+    async runExclusively(requestId, work) {
       if (busy.has(requestId)) return undefined;
       busy.add(requestId);
       try {

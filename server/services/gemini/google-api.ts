@@ -201,7 +201,7 @@ interface PaidOrder extends Pick<Question, 'failure' | 'requestSummary'>, OrderW
 /** Sends a request that costs money. */
 export async function sendPaidGoogleRequest(
   path: string,
-  { apiKey, body, onStatus, recall, replacementModel, ...question }: PaidOrder,
+  { apiKey, body, onStatus, cancelSignal, replacementModel, ...question }: PaidOrder,
 ) {
   const request = {
     method: 'POST',
@@ -211,7 +211,7 @@ export async function sendPaidGoogleRequest(
   };
   try {
     const send = () => askGoogle(googleApiAddress(path), request);
-    return await paidRequest('Google', send, { onStatus, recall });
+    return await paidRequest('Google', send, { onStatus, cancelSignal });
   } catch (error) {
     throw isModelMissing(error as Failure) ? modelEnded('Google', replacementModel, error) : error;
   }

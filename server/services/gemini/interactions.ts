@@ -26,7 +26,7 @@ const POLL_MS = 5000;
  * Sends the paid request. Its answer contains the finished result, or the place where it will be.
  */
 export const postGeminiInteraction = (
-  { apiKey, deadline: signal, onStatus, recall }: GoogleCall,
+  { apiKey, deadline: signal, onStatus, cancelSignal }: GoogleCall,
   body: object,
   requestSummary: object,
 ) =>
@@ -35,7 +35,7 @@ export const postGeminiInteraction = (
     body,
     signal,
     onStatus,
-    recall,
+    cancelSignal,
     requestSummary,
     failure: 'Gemini Interactions request failed',
   });

@@ -65,8 +65,8 @@ const describe = (interactionId: string): ProviderGeneration => ({
 type Plan = ReturnType<typeof planGeminiOmniRequest>;
 
 async function order(request: GeminiOmniRequest) {
-  const { apiKey, onStatus, recall, motionReferenceUrl } = request;
-  const call = { apiKey, onStatus, recall, deadline: AbortSignal.timeout(LONGEST_ORDER_MS) };
+  const { apiKey, onStatus, cancelSignal, motionReferenceUrl } = request;
+  const call = { apiKey, onStatus, cancelSignal, deadline: AbortSignal.timeout(LONGEST_ORDER_MS) };
   const plan = planGeminiOmniRequest(request);
   try {
     return await submit(plan, call);

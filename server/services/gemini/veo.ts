@@ -18,7 +18,7 @@ const REFRESH_MS = 5000;
 const LONGEST_WAIT_MS = 15 * 60_000;
 
 export async function generateVeoVideo(request: VeoRequest) {
-  const { apiKey, onStatus, recall } = request;
+  const { apiKey, onStatus, cancelSignal } = request;
   if (!apiKey) throw new Failure('Gemini API key not configured');
   const { model, body, debugAssets, requestSummary } = await buildVeoRequest(request);
   const { prompt, ...images } = body.instances[0]!;
@@ -42,7 +42,7 @@ export async function generateVeoVideo(request: VeoRequest) {
     apiKey,
     body,
     onStatus,
-    recall,
+    cancelSignal,
     replacementModel: 'Gemini Omni 1.1',
     failure: 'Google answered',
   }).catch((error: Failure) => {

@@ -8,7 +8,7 @@ export function createActiveGenerations(processes: LivingProcesses) {
   const activeImageGenerationJobIds = new Set<string>();
   /** The request whose video a node waits for, by node. */
   const activeVideoGenerationNodeIds = new Map<string, object>();
-  const waits = new Map<string, { stop: AbortController; recall: AbortController }>();
+  const waits = new Map<string, { stop: AbortController; cancel: AbortController }>();
   const hasOpenRequest = ({ jobId }: GenerationJob) =>
     activeImageGenerationJobIds.has(jobId) || waits.has(jobId);
   return {
@@ -37,12 +37,12 @@ export function createActiveGenerations(processes: LivingProcesses) {
 
     signalsFor(jobId: string) {
       const stop = new AbortController();
-      const recall = new AbortController();
-      waits.set(jobId, { stop, recall });
-      return { signal: stop.signal, recall: recall.signal };
+      const cancel = new AbortController();
+      waits.set(jobId, { stop, cancel });
+      return { signal: stop.signal, cancelSignal: cancel.signal };
     },
     /** Cancels an order if it has not been sent yet. One that has been sent continues. */
-    recall: (jobId: string) => waits.get(jobId)?.recall.abort(),
+    cancelUnsent: (jobId: string) => waits.get(jobId)?.cancel.abort(),
     /** Ends the wait for a cancelled task. False when no request is waiting for the job. */
     stop(jobId: string) {
       waits.get(jobId)?.stop.abort();

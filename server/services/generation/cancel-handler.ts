@@ -62,7 +62,7 @@ export function createCancelHandler({ jobs, tracker, active, recovery }: Generat
     }
     const meant = known.filter(isUnfinishedJob);
     for (const { jobId, type, nodeId, workflowId } of meant) {
-      active.recall(jobId);
+      active.cancelUnsent(jobId);
       if (type === 'video') active.forgetVideo(nodeId, workflowId);
     }
     const stopped = await Promise.all(meant.map((job) => isStopped(job, settings)));

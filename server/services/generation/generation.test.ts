@@ -83,9 +83,9 @@ test('a job that is under way is told as such, however long it takes', async () 
   const { bench, service, generate, nodeStatus } = setUp();
   const started = startEndlessTask(bench);
   void generate(request);
-  expect(service.countWithoutTask()).toBe(0);
+  expect(service.countUnrecoverable()).toBe(0);
   await started;
-  expect(service.countWithoutTask()).toBe(1);
+  expect(service.countUnrecoverable()).toBe(1);
   bench.jobs.saveGenerationJob({ jobId: 'job', updatedAt: ago(10) });
   const pending = { status: 'pending', phase: 'running', generationStartedAt: expect.any(String) };
   expect(await generate(request)).toMatchObject({ status: 202, body: pending });
@@ -101,7 +101,7 @@ test('a task that outlives the backend is finished at the next start', async () 
   const started = startEndlessTask(bench, 'task');
   void generate(request);
   await started;
-  expect(service.countWithoutTask()).toBe(0);
+  expect(service.countUnrecoverable()).toBe(0);
 
   const restarted = bench.start();
   bench.readTask.mockResolvedValueOnce({ status: 'pending', providerState: 'queued' });

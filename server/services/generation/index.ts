@@ -35,7 +35,7 @@ export function createGenerationService({
     cancelGenerationHandler: createCancelHandler(parts),
     generationStatusHandler: createGenerationStatusHandler(parts),
     /** The number of running generations that could not be resumed after a restart. */
-    countWithoutTask: () =>
+    countUnrecoverable: () =>
       jobs
         .listUnfinishedGenerationJobs()
         .filter((job) => !job.providerTaskId && active.isUnderWay(job)).length,

@@ -46,7 +46,7 @@ export interface GenerationRun<Sent extends SentRequest = SentRequest> {
   /** The provider's task, as far as it is known. */
   task: Pick<GenerationReport, 'providerTaskId' | 'providerTaskKind' | 'providerGeneration'>;
   isTracked: boolean;
-  signals?: Pick<AdapterRequest, 'recall' | 'signal'>;
+  signals?: Pick<AdapterRequest, 'cancelSignal' | 'signal'>;
   apiKey?: string;
 }
 

@@ -26,7 +26,7 @@ const PAUSES_MS = { jobs: 3000, veo: 5000 };
 
 type Watch = Pick<
   Order<ImageAdapterRequest>,
-  'apiKey' | 'modelId' | 'onStatus' | 'recall' | 'signal'
+  'apiKey' | 'modelId' | 'onStatus' | 'cancelSignal' | 'signal'
 >;
 
 /** Uploads the media of a task, submits it once and waits for its result. */

@@ -26,13 +26,13 @@ interface OpenRouterTask extends ProviderTaskRecord {
 }
 
 export async function generateOpenRouterVideo(request: Order<VideoAdapterRequest>) {
-  const { apiKey, onStatus, recall, signal } = request;
+  const { apiKey, onStatus, cancelSignal, signal } = request;
   const body = toOpenRouterVideoRequest(request);
   const order = await askOpenRouter(openRouterAddress('/videos'), {
     apiKey,
     body,
     onStatus,
-    recall,
+    cancelSignal,
     label: 'OpenRouter video generation',
   });
   const taskId = taskIdOf(order);

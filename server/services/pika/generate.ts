@@ -24,13 +24,13 @@ export const generatePikaVideo = async (order: Order<VideoAdapterRequest>) => {
 };
 
 async function generate(order: PikaOrder, type: 'image' | 'video') {
-  const { apiKey, onStatus, recall, signal } = order;
+  const { apiKey, onStatus, cancelSignal, signal } = order;
   const { operationPath, input: given } = buildPikaRequest(order);
   // Loaded with the first order, since loading it would delay the start.
   const { uploadPikaMedia } = await import('./uploads.ts');
   const input = await uploadPikaMedia(given, apiKey);
   onStatus?.({ phase: 'submitting', label: 'Submitting to Pika', detail: `Creating ${type} task` });
-  const job = await submitPikaJob({ operationPath, input, apiKey, onStatus, recall });
+  const job = await submitPikaJob({ operationPath, input, apiKey, onStatus, cancelSignal });
   const wanted = { taskId: textOf(job.id), apiKey, type };
   const task = { providerTaskId: wanted.taskId, providerTaskKind: operationPath };
   const tell = (detail: string, providerState: string) =>

@@ -25,7 +25,7 @@ interface AdapterRequest {
   jobId?: string;
   onStatus: OnProviderStatus;
   /** Aborted when the user cancels. A request that has not been sent yet is then not sent. */
-  recall?: AbortSignal;
+  cancelSignal?: AbortSignal;
   /** Aborted when the service has stopped the task after the user cancelled it. */
   signal?: AbortSignal;
 }

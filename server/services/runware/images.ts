@@ -17,7 +17,7 @@ export const countRunwareImages = (variations = 1) =>
   [2, 4].includes(variations) ? variations : 1;
 
 export async function generateRunwareImage(request: Order<ImageAdapterRequest>) {
-  const { apiKey, variations, jobId, onStatus, recall } = request;
+  const { apiKey, variations, jobId, onStatus, cancelSignal } = request;
   const task = {
     taskType: 'imageInference',
     taskUUID: stableTaskUUID(jobId),
@@ -28,7 +28,7 @@ export async function generateRunwareImage(request: Order<ImageAdapterRequest>) 
     includeCost: true,
   };
   const label = 'Runware image generation';
-  const answer = await orderFromRunware(task, { apiKey, label, onStatus, recall });
+  const answer = await orderFromRunware(task, { apiKey, label, onStatus, cancelSignal });
   const taskId = task.taskUUID;
   const expectedResults = countRunwareImages(variations);
   return { taskId, ...taskRecordFromPayload(answer, { taskId, type: 'image', expectedResults }) };

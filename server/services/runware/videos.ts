@@ -18,7 +18,7 @@ const LONGEST_POLL_MS = durationFromEnvironment('RUNWARE_VIDEO_MAX_POLL_MS', 800
 const LATER_POLLS_MS = Math.min(LONGEST_POLL_MS, Math.ceil(FIRST_POLL_MS * 1.5));
 
 export async function generateRunwareVideo(request: Order<VideoAdapterRequest>) {
-  const { apiKey, onStatus, recall, signal } = request;
+  const { apiKey, onStatus, cancelSignal, signal } = request;
   const taskId = randomUUID();
   const task = {
     taskType: 'videoInference',
@@ -29,7 +29,7 @@ export async function generateRunwareVideo(request: Order<VideoAdapterRequest>) 
   };
   const label = 'Runware video generation';
   const orderedAt = Date.now();
-  const answer = await orderFromRunware(task, { apiKey, label, onStatus, recall });
+  const answer = await orderFromRunware(task, { apiKey, label, onStatus, cancelSignal });
 
   let first: RunwareTaskRecord | undefined = taskRecordFromPayload(answer, { taskId });
   const read = async () => {

@@ -48,7 +48,11 @@ export function createClient(serviceAccountJson: string, location: Location) {
     },
 
     /** Sends a paid request. */
-    async order(path: string, body: object, { onStatus, recall }: OrderWatch): Promise<Fields> {
+    async order(
+      path: string,
+      body: object,
+      { onStatus, cancelSignal }: OrderWatch,
+    ): Promise<Fields> {
       const token = await signIn(account).catch((cause: Failure) => {
         const { statusCode = cause instanceof Failure ? 400 : 503 } = cause;
         if (statusCode < 500) throw cause;
@@ -56,7 +60,7 @@ export function createClient(serviceAccountJson: string, location: Location) {
         throw new Failure(message, { code: 'SERVICE_UNREACHABLE', statusCode: 503, cause });
       });
       const pay = () => send(token, `${project}/${path}`, body);
-      return paidRequest(SERVICE, pay, { onStatus, recall });
+      return paidRequest(SERVICE, pay, { onStatus, cancelSignal });
     },
   };
 }

@@ -44,9 +44,9 @@ export async function generateXAIImage(request: Order<ImageAdapterRequest>): Pro
 }
 
 async function order(request: Order<ImageAdapterRequest>) {
-  const { apiKey, onStatus, recall } = request;
+  const { apiKey, onStatus, cancelSignal } = request;
   const { path, label, body } = toXaiImageRequest(request);
-  const send = (body: object) => askXai(path, { apiKey, label, body, onStatus, recall });
+  const send = (body: object) => askXai(path, { apiKey, label, body, onStatus, cancelSignal });
   try {
     return await send({ ...body, deferred: true });
   } catch (error) {

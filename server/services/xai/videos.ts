@@ -24,7 +24,7 @@ export interface XaiVideoRequest extends Order<VideoAdapterRequest> {
 
 /** Generates a video and returns its address and the id of its task. */
 export async function generateXAIVideo(request: XaiVideoRequest) {
-  const { apiKey, onStatus, recall, signal } = request;
+  const { apiKey, onStatus, cancelSignal, signal } = request;
   const { path, body } = toXaiVideoRequest(request);
   onStatus?.({
     phase: 'submitting',
@@ -36,7 +36,7 @@ export async function generateXAIVideo(request: XaiVideoRequest) {
     body,
     label: 'xAI video create',
     onStatus,
-    recall,
+    cancelSignal,
     signal: AbortSignal.timeout(ORDER_TIMEOUT_MS),
   });
   if (typeof taskId !== 'string' || !taskId) {

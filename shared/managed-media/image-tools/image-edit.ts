@@ -12,7 +12,7 @@ import { parseDataUrl, toBlob } from '../data-urls.ts';
 import { encode } from '../gateway.ts';
 import { inlineImageOf, linkOf } from '../images.ts';
 import type { ManagedMediaCredential, MediaReceiver } from '../options.ts';
-import { reported } from '../reported.ts';
+import { reportGeneration } from '../reported.ts';
 
 export interface ImageEdit {
   /** The gateway's name of the model. */
@@ -52,7 +52,7 @@ export async function callLiteLLMImageEdit(
   for (const [name, value] of Object.entries(params)) if (value.trim()) form.append(name, value);
 
   const about = { kind: 'image', model, provider: 'fal', feature: 'image-tools' } as const;
-  return reported(about, { getCredential: () => credential }, async () => {
+  return reportGeneration(about, { getCredential: () => credential }, async () => {
     const metadata = {
       feature: 'image-tools',
       provider: 'fal',

@@ -38,7 +38,7 @@ export interface ImageToolHost extends EditReceiver {
   save(picture: { data: string; prompt: string; taskId: string }): Promise<{ url: string }>;
   readLibraryAsset?: LibraryReader;
   /** Whether the window still receives answers. */
-  isHeard(): boolean;
+  isConnected(): boolean;
 }
 
 const USUAL_EXTENSION =
@@ -78,7 +78,7 @@ export function createImageTools(host: ImageToolHost) {
     const running = underWay.get(wish);
     if (running) return running;
     const order = (async () =>
-      (await pickUp(userId, wish, request)) ?? run(userId, wish, request))();
+      (await findEarlierResult(userId, wish, request)) ?? run(userId, wish, request))();
     underWay.set(wish, order);
     return order.finally(() => underWay.delete(wish));
   }
@@ -114,24 +114,24 @@ export function createImageTools(host: ImageToolHost) {
           if (error.statusCode !== 401 || open.link) throw error;
           return send(await host.repairCredential(model, person));
         });
-        await keep(open, picture.imageDataUrl, host.isHeard);
+        await savePicture(open, picture.imageDataUrl, host.isConnected);
         return { ...picture, usageRequestId: requestId, usageReservationId: reservationId };
       } catch (error) {
-        if (!mayStillCome(open, error)) await giveBack(open, person);
+        if (!mayStillCome(open, error)) await releaseUsage(open, person);
         throw error;
       }
     }
 
     try {
       await host.prepare(edit, person);
-      return (await edits.whileFree(requestId, order))!;
+      return (await edits.runExclusively(requestId, order))!;
     } catch (error) {
       throw Object.assign(error as Error, { requestId });
     }
   }
 
   /** Returns the picture of an earlier order of the same edit that never reached the person. */
-  async function pickUp(
+  async function findEarlierResult(
     userId: string,
     wish: string,
     person: Person,
@@ -142,11 +142,11 @@ export function createImageTools(host: ImageToolHost) {
     const { requestId, reservationId = '' } = open;
     try {
       const imageDataUrl = await pictureOf(open);
-      await keep(open, imageDataUrl, host.isHeard);
+      await savePicture(open, imageDataUrl, host.isConnected);
       return { imageDataUrl, usageRequestId: requestId, usageReservationId: reservationId };
     } catch (error) {
       if (mayStillCome(open, error)) throw Object.assign(error as Error, { requestId });
-      await giveBack(open, person);
+      await releaseUsage(open, person);
       return undefined;
     }
   }
@@ -164,7 +164,7 @@ export function createImageTools(host: ImageToolHost) {
   }
 
   /** Saves the picture. Its record is removed only when the person receives the picture. */
-  async function keep(open: OpenEdit, data: string, isHeard: () => boolean) {
+  async function savePicture(open: OpenEdit, data: string, isConnected: () => boolean) {
     const { requestId, name, link } = open;
     let { resultUrl } = open;
     try {
@@ -172,12 +172,12 @@ export function createImageTools(host: ImageToolHost) {
     } catch (error) {
       console.warn('[AI Image Tool] The result is not in the history:', messageOf(error));
     }
-    if (isHeard() && (resultUrl || !link)) edits.forget(requestId);
+    if (isConnected() && (resultUrl || !link)) edits.forget(requestId);
     else remember({ ...open, resultUrl });
   }
 
-  /** Releases the reservation. If that fails, the record stays and `settleLeft` tries again. */
-  async function giveBack({ requestId, reservationId, resultUrl }: OpenEdit, person: Person) {
+  /** Releases the reservation. If that fails, the record stays and `finishInterrupted` tries again. */
+  async function releaseUsage({ requestId, reservationId, resultUrl }: OpenEdit, person: Person) {
     const isDone =
       !reservationId || resultUrl || (await releaseManagedUsage(accountOf(person), reservationId));
     if (isDone) edits.forget(requestId);
@@ -193,27 +193,27 @@ export function createImageTools(host: ImageToolHost) {
   }
 
   /** Finishes the edits that a crash interrupted: fetches their pictures or releases their uses. */
-  async function settleLeft(person: Person) {
+  async function finishInterrupted(person: Person) {
     const settle = ({ requestId }: OpenEdit) =>
-      edits.whileFree(requestId, async () => {
+      edits.runExclusively(requestId, async () => {
         const open = edits.list().find((edit) => edit.requestId === requestId);
         if (!open) return;
         if (open.resultUrl) {
           if (ageOf(open) > KEPT_MS) edits.forget(requestId);
         } else if (open.link) {
-          await fetchLeft(open, person);
+          await fetchInterrupted(open, person);
         } else {
-          await giveBack(open, person);
+          await releaseUsage(open, person);
         }
       });
     await Promise.all(editsOf(host.userId()).map(settle));
   }
 
-  async function fetchLeft(open: OpenEdit, person: Person) {
+  async function fetchInterrupted(open: OpenEdit, person: Person) {
     try {
-      await keep(open, await pictureOf(open), () => false);
+      await savePicture(open, await pictureOf(open), () => false);
     } catch (error) {
-      if (!mayStillCome(open, error)) await giveBack(open, person);
+      if (!mayStillCome(open, error)) await releaseUsage(open, person);
     }
   }
 
@@ -261,7 +261,7 @@ export function createImageTools(host: ImageToolHost) {
     },
   };
 
-  return { handlers, settleLeft, countRunning: () => underWay.size };
+  return { handlers, finishInterrupted, countRunning: () => underWay.size };
 }
 
 async function wishOf(userId: string, { model, prompt, imageDataUrl }: ImageEdit) {

@@ -22,5 +22,8 @@ export interface OpenEdits {
   write(edit: OpenEdit): void;
   forget(requestId: string): void;
   /** Runs the work, unless other work on the same edit is running. */
-  whileFree<Result>(requestId: string, work: () => Promise<Result>): Promise<Result | undefined>;
+  runExclusively<Result>(
+    requestId: string,
+    work: () => Promise<Result>,
+  ): Promise<Result | undefined>;
 }

@@ -24,8 +24,8 @@ function credentialFor(model: string) {
   );
 }
 
-const { handlers, settleLeft } = createImageTools({
-  isHeard: () => true,
+const { handlers, finishInterrupted } = createImageTools({
+  isConnected: () => true,
   cloudBaseUrl: () => pageSettings.cloudBaseUrl,
   userId: () => browserAccount().current()?.id ?? '',
   async prepare({ model }, { idToken }) {
@@ -47,7 +47,7 @@ const { handlers, settleLeft } = createImageTools({
 
 onManagedSession(async () => {
   const idToken = await browserAccount().idToken();
-  if (idToken) await settleLeft({ idToken, ...timeZone() });
+  if (idToken) await finishInterrupted({ idToken, ...timeZone() });
 });
 
 /** The handlers for the paid tools of the image editor. */

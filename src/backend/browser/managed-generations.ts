@@ -112,13 +112,13 @@ function markFailed(jobId: string, failure: ManagedFailure) {
  * so it would be lost.
  */
 window.addEventListener('beforeunload', (event) => {
-  if (runs.countWithoutTask() > 0) event.preventDefault();
+  if (runs.countUnrecoverable() > 0) event.preventDefault();
 });
 
 const LOOK_AGAIN_MS = 500;
 
 export async function finishOrders() {
-  while (runs.countWithoutTask() > 0) await pause(LOOK_AGAIN_MS);
+  while (runs.countUnrecoverable() > 0) await pause(LOOK_AGAIN_MS);
 }
 
 /** The lock of an order, so that only one tab works on it. The browser frees it when the tab closes. */
@@ -188,4 +188,4 @@ export async function managedStatus({ nodeId, workflowId, jobId }: Payload<'gene
 }
 
 /** Cancels an order that wasn't sent yet. The result of a sent one goes into the media history. */
-export const cancelManaged = runs.recall;
+export const cancelManaged = runs.cancelUnsent;

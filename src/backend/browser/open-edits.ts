@@ -20,7 +20,7 @@ export const openEdits: OpenEdits = {
   write: (edit) => storeInBrowser(PREFIX + edit.requestId, JSON.stringify(edit)),
   forget: (requestId) => localStorage.removeItem(PREFIX + requestId),
   /** Uses a browser lock, which also covers other tabs and is freed when the page closes. */
-  whileFree: (requestId, work) =>
+  runExclusively: (requestId, work) =>
     navigator.locks.request(PREFIX + requestId, { ifAvailable: true }, async (lock) =>
       lock ? work() : undefined,
     ),

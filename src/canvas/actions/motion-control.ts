@@ -1,4 +1,4 @@
-import { MOTION_CONTROL_MODELS } from '../../../shared/models/video-mode.ts';
+import { MOTION_CONTROL_VIDEO_MODEL_IDS } from '../../../shared/models/video-mode.ts';
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
 import { moveClear } from '../../document/places/free-place.ts';
@@ -13,7 +13,7 @@ const BELOW = 56;
 /** The first available model that can copy a clip's movement. */
 export const findMotionControlModel = () => {
   const active = getActiveModelIds();
-  return MOTION_CONTROL_MODELS.find((id) => active.has(id));
+  return MOTION_CONTROL_VIDEO_MODEL_IDS.find((id) => active.has(id));
 };
 
 /** Adds a clip that moves a character as this clip moves, and an image node for the character. */

@@ -1,4 +1,4 @@
-import { parseAspectRatio } from '../../../shared/models/aspect-ratio.ts';
+import { parseAspectRatioLabel } from '../../../shared/models/aspect-ratio.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { canvas } from '../../document/store.ts';
 import { onFrame } from '../gestures/on-frame.ts';
@@ -21,7 +21,7 @@ type Measured = Pick<HTMLImageElement, 'naturalWidth' | 'naturalHeight'>;
 export function storeMeasuredRatio(id: string, { naturalWidth, naturalHeight }: Measured) {
   const node = canvas.getNode(id);
   if (node?.status !== 'success' || !node.resultUrl || !naturalWidth || !naturalHeight) return;
-  const known = parseAspectRatio(node.resultAspectRatio);
+  const known = parseAspectRatioLabel(node.resultAspectRatio);
   // The clips of a node may have different ratios; the node stores that of the shown clip.
   const isRight = known && Math.abs(known / (naturalWidth / naturalHeight) - 1) < 0.01;
   if (isRight || (known && node.type !== 'Video')) return;

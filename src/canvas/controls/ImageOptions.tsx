@@ -15,7 +15,7 @@ interface ImageOptionsProps {
   settings: ModelSettings;
 }
 
-const QUALITY_FACES: Record<ImageQuality, string> = { low: 'Low', medium: 'Med' };
+const QUALITY_LABELS: Record<ImageQuality, string> = { low: 'Low', medium: 'Med' };
 
 export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
   const { aspectRatios, resolutions, qualities, extra } = choices;
@@ -46,7 +46,7 @@ export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
           isOn={imageQuality === 'medium'}
           onChange={(isMedium) => change({ imageQuality: isMedium ? 'medium' : 'low' })}
         >
-          {QUALITY_FACES[imageQuality === 'medium' ? 'medium' : 'low']}
+          {QUALITY_LABELS[imageQuality === 'medium' ? 'medium' : 'low']}
         </Toggle>
       )}
       {choices.hasVariations && (

@@ -1,4 +1,4 @@
-import { parseAspectRatio } from '../../../shared/models/aspect-ratio.ts';
+import { parseAspectRatioLabel } from '../../../shared/models/aspect-ratio.ts';
 import styles from './controls.module.css';
 import { OptionMenu } from './OptionMenu.tsx';
 
@@ -14,7 +14,7 @@ export const RatioMenu = ({ current, ...rest }: RatioMenuProps) => (
     testId="node-aspect-ratio"
     face={current || 'Auto'}
     current={current}
-    iconOf={(option) => <RatioShape ratio={parseAspectRatio(option)} />}
+    iconOf={(option) => <RatioShape ratio={parseAspectRatioLabel(option)} />}
     {...rest}
   />
 );

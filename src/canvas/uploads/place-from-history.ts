@@ -1,6 +1,6 @@
 import { textOf } from '../../../shared/fields.ts';
 import type { AssetHistoryItem } from '../../../shared/library-documents.ts';
-import { nearestAspectLabel, parseAspectRatio } from '../../../shared/models/aspect-ratio.ts';
+import { nearestAspectLabel, parseAspectRatioLabel } from '../../../shared/models/aspect-ratio.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { readNodes } from '../../document/files/read-document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
@@ -86,7 +86,7 @@ async function imageNode(item: AssetHistoryItem, model: string): Promise<Workflo
 
 async function videoNode(item: AssetHistoryItem, model: string): Promise<WorkflowNode> {
   const resultAspectRatio = await measureVideo(item.url);
-  const isUpright = (parseAspectRatio(resultAspectRatio) ?? 1) < 1;
+  const isUpright = (parseAspectRatioLabel(resultAspectRatio) ?? 1) < 1;
   return {
     ...createBlankNode('Video', 0, 0),
     model,

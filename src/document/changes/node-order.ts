@@ -2,10 +2,10 @@ import { type ModelSettings, pickModelSettings } from '../../../shared/generatio
 import { findCatalogModel, getNodeModelId } from '../../../shared/models/model-settings.ts';
 import {
   checkOrder,
+  completeSettings,
   describeRefusal,
-  getToldSettings,
+  getSentSettings,
   type Order,
-  settleSettings,
 } from '../../../shared/models/orders.ts';
 import { isMorlavexManagedMediaModel } from '../../../shared/morlavex-managed-models.ts';
 import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
@@ -31,13 +31,13 @@ export function getNodeOrder(node: WorkflowNode, nodes: NodeIndex): Order | unde
 /** The settings that the node is sent with where nobody has chosen, or where its inputs decide. */
 export function settleNode(node: WorkflowNode, nodes: NodeIndex): NodePatch {
   const order = getNodeOrder(node, nodes);
-  return order && findCatalogModel(order.modelId) ? settleSettings(order) : {};
+  return order && findCatalogModel(order.modelId) ? completeSettings(order) : {};
 }
 
 /** The node's settings that its service is told. */
 export function getNodeSettings(node: WorkflowNode, nodes: NodeIndex): ModelSettings {
   const order = getNodeOrder(node, nodes);
-  return order ? getToldSettings(order) : {};
+  return order ? getSentSettings(order) : {};
 }
 
 /** Why a node isn't ordered, and what the person can do about it. */

@@ -2,7 +2,7 @@ import * as z from 'zod/mini';
 import { fieldsOf } from '../../../shared/fields.ts';
 import { GENERATION_SETTINGS, type SettingOf } from '../../../shared/generation-settings.ts';
 import { toLibraryUrl } from '../../../shared/library-url.ts';
-import { parseAspectRatio } from '../../../shared/models/aspect-ratio.ts';
+import { parseAspectRatioLabel } from '../../../shared/models/aspect-ratio.ts';
 import {
   isNodeAtWork,
   NodeStatus,
@@ -59,7 +59,7 @@ const mediaUrl = z.pipe(
 
 const ratio = shortText.check(
   z.refine((value) => {
-    const shape = parseAspectRatio(value) ?? 1;
+    const shape = parseAspectRatioLabel(value) ?? 1;
     return shape > 0.01 && shape < 100;
   }),
 );

@@ -1,5 +1,5 @@
 import { clampIndex } from '../../../shared/clamp.ts';
-import { parseAspectRatio } from '../../../shared/models/aspect-ratio.ts';
+import { parseAspectRatioLabel } from '../../../shared/models/aspect-ratio.ts';
 import {
   type ImageVariation,
   isAudioNodeType,
@@ -93,7 +93,7 @@ export const withoutVariations = (node: WorkflowNode): NodePatch =>
 /** The measured aspect ratio of the shown result. */
 export function getResultAspectRatio(node: WorkflowNode) {
   const ratios = node.type === 'Video' ? undefined : node.resultAspectRatios;
-  return parseAspectRatio(
+  return parseAspectRatioLabel(
     ratios?.length
       ? ratios[clampIndex(shownResultIndex(node), ratios.length)]
       : node.resultAspectRatio,

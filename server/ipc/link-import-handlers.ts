@@ -4,8 +4,8 @@ import type { ShellServices } from './process-services.ts';
 
 const links = () => import('../services/link-import/index.ts');
 
-/** What the page asks about links, and the media behind them. */
-export const createLinkHandlers = (
+/** The handlers for link previews and downloads. */
+export const createLinkImportIpcHandlers = (
   folders: MediaFolders,
   { pushToPage }: Pick<ShellServices, 'pushToPage'>,
 ) =>

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeEach, expect, test, vi } from 'vitest';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
 import { PNG } from '../testing/media-samples.ts';
-import { createLibraryAssetIpcHandlers } from './media-handlers.ts';
+import { createLibraryAssetIpcHandlers } from './library-asset-handlers.ts';
 import { createMessageRegistry } from './message-registry.ts';
 
 const library = mkdtempSync(join(tmpdir(), 'media-handlers-'));

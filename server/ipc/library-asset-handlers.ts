@@ -16,7 +16,7 @@ interface Dependencies extends MediaFolders {
   libraryAssetsDir: string;
 }
 
-/** The reference assets and the media history, straight from the library folder. */
+/** The handlers for reference assets and the media history. They use the library folder directly. */
 export function createLibraryAssetIpcHandlers({ libraryAssetsDir, ...folders }: Dependencies) {
   return {
     'list-library-assets': () => listLibraryAssets({ libraryAssetsDir }),
