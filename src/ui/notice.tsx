@@ -2,9 +2,16 @@ import { CircleAlert } from 'lucide-react';
 import type { ReactNode } from 'react';
 import styles from './notice.module.css';
 
-export function Notice({ testId, children }: { testId: string; children: ReactNode }) {
+interface NoticeProps {
+  testId: string;
+  /** For something to know, when nothing has failed. */
+  isPlain?: boolean;
+  children: ReactNode;
+}
+
+export function Notice({ testId, isPlain = false, children }: NoticeProps) {
   return (
-    <p className={styles.notice} data-testid={testId}>
+    <p className={styles.notice} data-plain={isPlain || undefined} data-testid={testId}>
       <CircleAlert size={16} aria-hidden />
       <span>{children}</span>
     </p>

@@ -157,7 +157,7 @@ function StillGenerating() {
   if (count === 0) return null;
   return (
     <ConversationEntry messageId="agent-still-generating">
-      <Notice testId="agent-still-generating">
+      <Notice testId="agent-still-generating" isPlain>
         {countWithNoun(count, 'generation goes on', 'generations go on')}. To stop{' '}
         {count === 1 ? 'it' : 'them'}, open the queue in the lower left corner.
       </Notice>
