@@ -29,10 +29,11 @@ export function FreezeFrame({ id, sourceId }: FreezeFrameProps) {
   const frameUrl = useShownPicture(id)?.url;
   const edited = `${videoUrl} ${time}`;
   const [editing, setEditing] = useState<string>();
+  const isEditing = editing === edited;
 
   return (
     <CardBody id={id}>
-      {editing === edited ? (
+      {isEditing ? (
         <MomentPicker
           id={id}
           sourceId={sourceId}
@@ -57,7 +58,7 @@ export function FreezeFrame({ id, sourceId }: FreezeFrameProps) {
           </Button>
         </div>
       )}
-      {hasFailed && <GenerationFailure id={id} isOverPicture={Boolean(frameUrl)} />}
+      {hasFailed && !isEditing && <GenerationFailure id={id} isOverPicture={Boolean(frameUrl)} />}
       {isWorking && <NodeLoader id={id} />}
     </CardBody>
   );

@@ -13,7 +13,7 @@ interface LostMediaProps {
   url: string;
 }
 
-/** Shown in place of a picture, clip or sound whose file can't be found in the library. */
+/** Shown in place of a picture, clip or sound whose file can't be read. A browser doesn't tell why. */
 export function LostMedia({ what, url }: LostMediaProps) {
   const { Icon, testId } = kinds[what];
   return (
@@ -27,7 +27,7 @@ export function LostMedia({ what, url }: LostMediaProps) {
           </small>
         </>
       ) : (
-        <span>This {what} is no longer in the library.</span>
+        <span>This {what} is missing from the library, or damaged.</span>
       )}
     </div>
   );

@@ -83,7 +83,7 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
       }}
     >
       {lostUrl === url ? (
-        <p>This is no longer in the library.</p>
+        <p>This is missing from the library, or damaged.</p>
       ) : isVideo(url) ? (
         <video
           key={url}
