@@ -290,33 +290,47 @@ test('a line from a large selection asks once for each card that it comes to', a
   expect(reads).toBeLessThan(20);
 });
 
-test('the panel stays under the pointer when its card changes its shape, and follows once left', async () => {
+test('the panel stays under a press, and then makes room for the card that has grown', async () => {
   await add('image', 400, 300);
   const panel = page.getByTestId('node-controls');
   const top = async () => (await panel.boundingBox())!.y;
-  await page.getByTestId('node-model-picker').hover();
+  await panel.hover({ position: { x: 4, y: 4 } });
   const before = await top();
+  await page.mouse.down();
   await page.evaluate(() => {
     const [node] = canvas.getState().nodes;
     canvas.amend({ kind: 'patch', id: node!.id, patch: { status: 'loading', aspectRatio: '1:1' } });
   });
-  await expect.poll(async () => (await card(0).boundingBox())!.height).toBeGreaterThan(360);
+  const lower = async () => {
+    const { y, height } = (await card(0).boundingBox())!;
+    return y + height;
+  };
+  await expect.poll(lower).toBeGreaterThan(before);
   expect(await top()).toBe(before);
-  await page.mouse.move(1300, 700);
-  await expect.poll(top).toBeGreaterThan(before + 80);
+  await page.mouse.up();
+  await expect.poll(async () => (await top()) - (await lower())).toBeGreaterThan(0);
 });
 
 test('what is said of a failure moves no pressed button, also above the card', async () => {
   await add('image', 400, 740);
-  const top = async () => (await page.getByTestId('node-generate-button').boundingBox())!.y;
-  await page.getByTestId('node-generate-button').hover();
+  const button = page.getByTestId('node-generate-button');
+  const top = async () => (await button.boundingBox())!.y;
+  await button.hover();
   const before = await top();
   expect(before).toBeLessThan((await card(0).boundingBox())!.y);
-  await page.getByTestId('node-generate-button').click();
-  await page.getByTestId('node-error-report').waitFor();
-  await page.evaluate('new Promise((done) => requestAnimationFrame(() => setTimeout(done)))');
-  expect(await top()).toBe(before);
-  await page.mouse.move(1300, 100);
+  // Read in the page, since a second click would come within half a second.
+  const topWhenTold = page.evaluate(`new Promise((done) => {
+    const find = (testId) => document.querySelector('[data-testid=' + testId + ']');
+    const observer = new MutationObserver(() => {
+      if (!find('node-error-report')) return;
+      observer.disconnect();
+      const read = () => done(find('node-generate-button').getBoundingClientRect().y);
+      requestAnimationFrame(() => requestAnimationFrame(read));
+    });
+    observer.observe(document.body, { childList: true, subtree: true });
+  })`);
+  await button.click();
+  expect(await topWhenTold).toBe(before);
   await expect.poll(top).toBeLessThan(before - 20);
 });
 

@@ -124,7 +124,8 @@ test('the panel lies inside the window, in a size to be read, at any zoom', asyn
     }, zoom);
     const box = await page.getByTestId('node-controls').boundingBox();
     const { x = 0, y = 0, width = 0, height = 0 } = box ?? {};
-    expect(width, `zoom ${zoom}`).toBeCloseTo(600 * Math.min(1, Math.max(0.8, zoom)), 0);
+    const button = await page.getByTestId('node-generate-button').boundingBox();
+    expect(button?.height, `zoom ${zoom}`).toBeCloseTo(32 * Math.min(1, Math.max(0.8, zoom)), 0);
     expect([x >= 0, y >= 0, x + width <= 1200, y + height <= 800]).toEqual([
       true,
       true,

@@ -1,34 +1,59 @@
 import { expect, test } from 'vitest';
+import { boxesMeet } from '../../document/places/points.ts';
 import { getControlZoomScale, placePanel, type Side } from './place-panel.ts';
 
-const visible = { left: 60, top: 50, right: 1440, bottom: 900 };
-const panel = { width: 600, height: 120 };
-const card = (left: number, top: number, width = 400, height = 300) => ({
+const box = (left: number, top: number, width: number, height: number) => ({
   left,
   top,
   right: left + width,
   bottom: top + height,
-  nameHeight: 28,
+});
+const panel = { width: 600, height: 120, heightAt: () => 180 };
+const surface = box(0, 0, 1440, 900);
+const room = { surface, overlays: [], neighbours: [] };
+const card = (left: number, top: number, width = 400, height = 300) => ({
+  ...box(left, top, width, height),
+  zoom: 1,
 });
 
 test.each([
   ['under the middle of its card', card(500, 100), { x: 400, y: 412 }],
-  ['inside the left edge', card(70, 100), { x: 72, y: 412 }],
-  ['inside the right edge', card(1200, 100), { x: 828, y: 412 }],
+  ['inside the left edge', card(70, 100), { x: 12, y: 412 }],
+  ['inside the right edge', card(1000, 100), { x: 828, y: 412 }],
   ['over its name where nothing is free below', card(500, 550), { x: 400, y: 390 }],
-  ['on a card that fills the window', card(500, 60, 400, 900), { x: 400, y: 768 }],
+  ['beside a card as high as the window', card(800, 60, 400, 800), { x: 108, y: 60 }],
+  ['narrower where there is little space', card(400, 0, 640, 900), { x: 1132, width: 296 }],
   ['out of sight with a card above the window', card(500, -700), { x: 400, y: -388 }],
   ['out of sight with a card below it', card(500, 1200), { x: 400, y: 1040 }],
   ['out of sight with a card on its left', card(-900, 100), { x: -500, y: 412 }],
 ])('the panel lies %s', (_where, at, expected) => {
-  expect(placePanel(at, panel, visible)).toMatchObject(expected);
+  expect(placePanel(at, panel, room)).toMatchObject(expected);
 });
 
-test('the panel stays on its side until it covers much of the card', () => {
+test.each([
+  ['a clip below', [box(500, 460, 400, 300)]],
+  ['clips below and above', [box(500, 460, 400, 300), box(500, -100, 400, 160)]],
+  ['a tall clip beside it', [box(920, 100, 400, 700)]],
+  ['clips on both sides', [box(920, 100, 400, 700), box(-60, 100, 400, 700)]],
+])('the panel covers neither its card nor %s', (_what, neighbours) => {
+  const at = card(500, 100);
+  const { x, y, width = panel.width } = placePanel(at, panel, { ...room, neighbours });
+  const height = width < panel.width ? panel.heightAt() : panel.height;
+  const place = box(x, y, width, height);
+  expect([at, ...neighbours].filter((other) => boxesMeet(other, place))).toEqual([]);
+});
+
+test('a card that fills the window loses none of its player', () => {
+  const clip = { ...card(0, -100, 1440, 990), hasPlayer: true };
+  const { y } = placePanel(clip, panel, room);
+  expect(y + panel.height).toBeLessThanOrEqual(clip.bottom - 72);
+});
+
+test('while the view moves, the panel stays on its side until it covers much of the card', () => {
   const sideAt = (top: number, before: Side) =>
-    placePanel(card(500, top), panel, visible, before).side;
+    placePanel(card(500, top), panel, room, before, true).side;
   expect([400, 500, 560].map((top) => sideAt(top, 'below'))).toEqual(['below', 'below', 'above']);
-  expect([400, 200, 60].map((top) => sideAt(top, 'above'))).toEqual(['above', 'above', 'below']);
+  expect([400, 100, 20].map((top) => sideAt(top, 'above'))).toEqual(['above', 'above', 'below']);
 });
 
 test.each([

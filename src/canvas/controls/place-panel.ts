@@ -1,53 +1,161 @@
 import { clamp } from '../../../shared/clamp.ts';
-import type { Box, ScreenPoint } from '../../document/places/points.ts';
+import { type Box, boxesMeet, type ScreenPoint } from '../../document/places/points.ts';
 import type { Size } from '../../document/places/viewport.ts';
 
 const GAP = 12;
 const EDGE = 12;
+/** The height of the title above a card, in canvas units. */
+export const NAME_HEIGHT = 28;
+/** The height of the player's controls at the lower edge of a clip, in canvas units. */
+const PLAYER_HEIGHT = 72;
+/** The least width beside a card in which the controls can still be used. */
+const NARROWEST = 260;
+/** How far a connector reaches out from its card, in canvas units. */
+const CONNECTOR = 92;
+/** How much of its card a panel may cover while it stays on its side. */
 const MOST_COVERED = 0.25;
+
+/** What it costs to cover a square pixel of something. */
+const COVERING = { card: 4, player: 12, overlay: 8, neighbour: 1 };
+/** What it costs to lie elsewhere than in the middle below the card, in the same measure. */
+const AWAY = { below: 0, above: 4000, right: 16_000, left: 18_000, onConnector: 8000, aPixel: 20 };
+/** What another side must spare, so that a panel doesn't move for little. */
+const CHANGE_OF_SIDE = 8000;
 
 /** The scale that keeps a control on the canvas between 80 and 100 percent of its size on the screen. */
 export const getControlZoomScale = (zoom: number) => clamp(zoom, 0.8, 1) / zoom;
 
-export type Side = 'below' | 'above';
+export type Side = 'below' | 'above' | 'right' | 'left';
 
 interface CardOnScreen extends Box {
-  /** The height of the title above the card. */
-  nameHeight: number;
+  zoom: number;
+  hasPlayer?: boolean;
+}
+
+interface PanelSize extends Size {
+  /** Its height where it has to be narrower. */
+  heightAt(width: number): number;
+}
+
+interface PanelRoom {
+  surface: Box;
+  /** The bars and panels that float above the canvas. */
+  overlays: readonly Box[];
+  /** The other cards. */
+  neighbours: readonly Box[];
+}
+
+interface Place extends Box {
+  side: Side;
+  /** What it costs to lie there, before anything is covered. */
+  away: number;
 }
 
 /**
- * The panel's place on the screen: below its card, or above the title where there is no room below. The
- * panel stays in the visible area while its card is in it. It changes sides only when it would cover
- * much of the card, so that it doesn't jump while a person types.
+ * The panel's place on the screen: below its card, or where it hides less of the card, its neighbours
+ * and the bars of the window. While `isSteady`, it stays on its side unless it would cover much of the
+ * card.
  */
 export function placePanel(
   card: CardOnScreen,
-  panel: Size,
-  visible: Box,
-  before: Side = 'below',
-): ScreenPoint & { side: Side } {
-  const x = clampInside((card.left + card.right - panel.width) / 2, panel.width, [
-    visible.left,
-    visible.right,
-  ]);
-  const below = card.bottom + GAP;
-  const above = card.top - card.nameHeight - GAP - panel.height;
-  const inside = (y: number) => clampInside(y, panel.height, [visible.top, visible.bottom]);
-  const places: Record<Side, number> = {
-    below: clamp(inside(below), Math.min(card.top, below), below),
-    above: clamp(inside(above), above, Math.max(above, card.bottom - panel.height)),
+  panel: PanelSize,
+  room: PanelRoom,
+  before?: Side,
+  isSteady = false,
+): ScreenPoint & { side: Side; width?: number } {
+  const isInSight = boxesMeet(card, room.surface);
+  const places = [
+    ...placesInRow('below', card, panel, room),
+    ...placesInRow('above', card, panel, room),
+    ...(isInSight ? placesBeside('right', card, panel, room) : []),
+    ...(isInSight ? placesBeside('left', card, panel, room) : []),
+  ];
+  const stays = (place: Place) =>
+    place.side === before && covered(place, card) <= area(card) * MOST_COVERED;
+  const steady = isSteady ? places.filter(stays) : [];
+  const player = { ...card, top: card.bottom - (card.hasPlayer ? PLAYER_HEIGHT * card.zoom : 0) };
+  const costOf = (place: Place) =>
+    place.away +
+    (before && before !== place.side ? CHANGE_OF_SIDE : 0) +
+    covered(place, card) * COVERING.card +
+    covered(place, player) * COVERING.player +
+    sum(room.overlays.map((box) => covered(place, box))) * COVERING.overlay +
+    sum(room.neighbours.map((box) => covered(place, box))) * COVERING.neighbour;
+  const { left, top, right, side } = cheapest(steady.length > 0 ? steady : places, costOf);
+  const width = right - left < panel.width ? { width: right - left } : {};
+  return { x: Math.round(left), y: Math.round(top), side, ...width };
+}
+
+/** Places below or above the card: in its middle, or between what lies on both sides. */
+function placesInRow(
+  side: 'below' | 'above',
+  card: CardOnScreen,
+  panel: PanelSize,
+  { surface, overlays, neighbours }: PanelRoom,
+): Place[] {
+  const middle = (card.left + card.right) / 2;
+  /** The middle of what is seen of the card. The panel lies there, so that one sees where it belongs. */
+  const seen = (Math.max(card.left, surface.left) + Math.min(card.right, surface.right)) / 2;
+  const placeAt = (x: number, width: number): Place => {
+    const height = width < panel.width ? panel.heightAt(width) : panel.height;
+    const above = card.top - NAME_HEIGHT * card.zoom - GAP - height;
+    const start = side === 'below' ? card.bottom + GAP : above;
+    const inside = clampInside(start, height, [surface.top, surface.bottom]);
+    const top =
+      side === 'below'
+        ? clamp(inside, Math.min(card.top, start), start)
+        : clamp(inside, start, Math.max(start, card.bottom - height));
+    const fit = clampInside(x, width, [surface.left, surface.right]);
+    const left = clamp(fit, card.left - width, card.right);
+    const away = AWAY[side] + Math.abs(left + width / 2 - middle) * AWAY.aPixel;
+    return { left, top, right: left + width, bottom: top + height, side, away };
   };
-  const covered = (y: number) =>
-    Math.max(0, Math.min(card.bottom, y + panel.height) - Math.max(card.top, y));
-  const other = before === 'below' ? 'above' : 'below';
-  const isInTheWay = covered(places[before]) > (card.bottom - card.top) * MOST_COVERED;
-  const side = isInTheWay && covered(places[other]) < covered(places[before]) ? other : before;
-  return {
-    x: Math.round(clamp(x, card.left - panel.width, card.right)),
-    y: Math.round(places[side]),
-    side,
-  };
+  const home = placeAt(middle - panel.width / 2, panel.width);
+  const row = { ...home, left: surface.left, right: surface.right };
+  const free = { left: surface.left + EDGE, right: surface.right - EDGE };
+  for (const box of [...overlays, ...neighbours]) {
+    if (!boxesMeet(box, row)) continue;
+    if (box.right <= seen) free.left = Math.max(free.left, box.right + GAP);
+    if (box.left >= seen) free.right = Math.min(free.right, box.left - GAP);
+  }
+  const width = Math.min(panel.width, free.right - free.left);
+  if (width < NARROWEST) return [home];
+  return [home, placeAt(clamp(middle - width / 2, free.left, free.right - width), width)];
+}
+
+/** Places beside the card, for one that leaves no room below and above. */
+function placesBeside(
+  side: 'right' | 'left',
+  card: CardOnScreen,
+  panel: PanelSize,
+  { surface }: PanelRoom,
+): Place[] {
+  const space = side === 'right' ? surface.right - card.right : card.left - surface.left;
+  return [CONNECTOR * card.zoom, GAP].flatMap((gap) => {
+    const width = Math.min(panel.width, space - gap - EDGE);
+    if (width < NARROWEST) return [];
+    const height = width < panel.width ? panel.heightAt(width) : panel.height;
+    const left = side === 'right' ? card.right + gap : card.left - gap - width;
+    const top = clampInside(card.top, height, [surface.top, surface.bottom]);
+    const away = AWAY[side] + (gap === GAP ? AWAY.onConnector : 0);
+    return { left, top, right: left + width, bottom: top + height, side, away };
+  });
+}
+
+const area = (box: Box) => (box.right - box.left) * (box.bottom - box.top);
+
+/** How many square pixels of a box another one covers. */
+function covered(by: Box, box: Box) {
+  const width = Math.min(by.right, box.right) - Math.max(by.left, box.left);
+  const height = Math.min(by.bottom, box.bottom) - Math.max(by.top, box.top);
+  return Math.max(0, width) * Math.max(0, height);
+}
+
+const sum = (numbers: readonly number[]) => numbers.reduce((all, one) => all + one, 0);
+
+function cheapest(places: readonly Place[], costOf: (place: Place) => number): Place {
+  const [first, ...others] = places.map((place) => ({ place, cost: costOf(place) }));
+  return others.reduce((best, next) => (next.cost < best.cost ? next : best), first!).place;
 }
 
 /** Moves a stretch inside these limits, as far as it fits, with a margin at the edges. */

@@ -1,12 +1,16 @@
 import { type RefObject, useMemo } from 'react';
+import { isVideoNodeType, type Viewport } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { getNodeBox } from '../../document/places/node-size.ts';
+import { getNodeBox, getNodeBoxes } from '../../document/places/node-size.ts';
+import { type Box, boxesMeet, toCanvas, toScreen } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { type FloatingControl, useFloatingPlace } from '../surface/use-floating-place.ts';
-import { getControlZoomScale, placePanel, type Side } from './place-panel.ts';
+import { getControlZoomScale, NAME_HEIGHT, placePanel, type Side } from './place-panel.ts';
 
-/** The height of the title above a card, in canvas units. */
-const NAME_HEIGHT = 28;
+/** Below this zoom, cards are too small to be looked at. */
+const NEIGHBOURS_FROM = 0.3;
+/** Widths that differ by less give the panel the same height. */
+const SIMILAR_WIDTH = 24;
 
 export function usePanelPlace(id: string, panel: RefObject<HTMLElement | null>) {
   useFloatingPlace(
@@ -17,6 +21,14 @@ export function usePanelPlace(id: string, panel: RefObject<HTMLElement | null>) 
 
 function floatAt(id: string): FloatingControl {
   let side: Side | undefined;
+  let isNarrow = false;
+  /** The panel's last size, with all the width that it would like and with less. */
+  let full = { width: 0, height: 0 };
+  let narrow = { width: 0, height: 0 };
+  const heightAt = (width: number) =>
+    Math.abs(width - narrow.width) < SIMILAR_WIDTH
+      ? narrow.height
+      : full.height * Math.sqrt(full.width / width);
   return {
     owner() {
       const index = indexNodes(canvas.getState().nodes);
@@ -24,10 +36,40 @@ function floatAt(id: string): FloatingControl {
       return node && getNodeBox(node, index);
     },
     scale: getControlZoomScale,
-    place(card, size, visible, zoom) {
-      const place = placePanel({ ...card, nameHeight: NAME_HEIGHT * zoom }, size, visible, side);
+    place(card, size, { surface, overlays }, zoom, isSteady) {
+      const { viewport } = canvas.getState();
+      if (isNarrow) narrow = size;
+      else full = size;
+      const place = placePanel(
+        { ...card, zoom, hasPlayer: hasPlayer(id) },
+        { ...full, heightAt },
+        { surface, overlays, neighbours: neighboursOf(id, surface, viewport) },
+        side,
+        isSteady,
+      );
       side = place.side;
+      isNarrow = place.width !== undefined;
       return place;
     },
   };
+}
+
+function hasPlayer(id: string) {
+  const node = canvas.getNode(id);
+  return node !== undefined && isVideoNodeType(node.type) && Boolean(node.resultUrl);
+}
+
+/** The other cards in the window with their titles, in screen pixels. */
+function neighboursOf(id: string, surface: Box, viewport: Viewport): Box[] {
+  if (viewport.zoom < NEIGHBOURS_FROM) return [];
+  const { nodes } = canvas.getState();
+  const start = toCanvas({ x: surface.left, y: surface.top }, viewport);
+  const end = toCanvas({ x: surface.right, y: surface.bottom }, viewport);
+  const inView = { left: start.x, top: start.y, right: end.x, bottom: end.y };
+  return getNodeBoxes(nodes).flatMap((box, i) => {
+    if (nodes[i]?.id === id || !boxesMeet(box, inView)) return [];
+    const from = toScreen({ x: box.left, y: box.top - NAME_HEIGHT }, viewport);
+    const to = toScreen({ x: box.right, y: box.bottom }, viewport);
+    return { left: from.x, top: from.y, right: to.x, bottom: to.y };
+  });
 }

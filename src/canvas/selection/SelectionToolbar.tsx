@@ -21,7 +21,8 @@ export function SelectionToolbar({ nodeIds, group }: SelectionToolbarProps) {
     (): FloatingControl => ({
       owner: () => getFramedBox(nodeIds, canvas.getState().nodes),
       scale: (zoom) => 1 / zoom,
-      place: (frame, ...rest) => placeToolbar({ ...frame, hasName }, ...rest),
+      place: (frame, size, { visible }, zoom) =>
+        placeToolbar({ ...frame, hasName }, size, visible, zoom),
     }),
     [nodeIds, hasName],
   );

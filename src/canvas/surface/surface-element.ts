@@ -45,8 +45,17 @@ export function elementAt({ x, y }: ScreenPoint) {
   return document.elementFromPoint(x + left, y + top);
 }
 
-/** The largest part of the surface that no floating panel covers. Panels carry `data-canvas-overlay`. */
-export function visibleArea(): Box {
+export interface Room {
+  /** The whole surface. */
+  surface: Box;
+  /** The bars and panels that float above it. They carry `data-canvas-overlay`. */
+  overlays: readonly Box[];
+  /** The largest part of the surface that none of them covers. */
+  visible: Box;
+}
+
+/** What the window leaves for the canvas, in screen pixels. */
+export function measureRoom(): Room {
   const { width, height } = surfaceSize();
   const { left = 0, top = 0 } = element?.getBoundingClientRect() ?? {};
   // An inert panel is closing.
@@ -60,8 +69,11 @@ export function visibleArea(): Box {
       bottom: box.bottom - top,
     };
   });
-  return subtractOverlayRects({ left: 0, top: 0, right: width, bottom: height }, overlays);
+  const surface = { left: 0, top: 0, right: width, bottom: height };
+  return { surface, overlays, visible: subtractOverlayRects(surface, overlays) };
 }
+
+export const visibleArea = () => measureRoom().visible;
 
 /** Calls back whenever the visible area may have changed. Returns the function that stops it. */
 export function watchVisibleArea(onChange: () => void) {

@@ -2,7 +2,7 @@ import { type RefObject, useLayoutEffect } from 'react';
 import { type Box, type ScreenPoint, toScreen } from '../../document/places/points.ts';
 import type { Size } from '../../document/places/viewport.ts';
 import { canvas } from '../../document/store.ts';
-import { visibleArea, watchVisibleArea } from './surface-element.ts';
+import { measureRoom, type Room, watchVisibleArea } from './surface-element.ts';
 
 /**
  * A control that belongs to something on the canvas, but keeps its size on the screen and stays in view.
@@ -12,15 +12,26 @@ export interface FloatingControl {
   owner(): Box | undefined;
   /** The control's scale within the canvas at this zoom. */
   scale(zoom: number): number;
-  /** The control's place. All values are in screen pixels. */
-  place(owner: Box, control: Size, visible: Box, zoom: number): ScreenPoint;
+  /**
+   * The control's place, and its width if it has to be narrower there. All values are in screen pixels.
+   * While `isSteady`, the view moves or a person types, and the control shouldn't jump.
+   */
+  place(
+    owner: Box,
+    control: Size,
+    room: Room,
+    zoom: number,
+    isSteady: boolean,
+  ): ScreenPoint & { width?: number };
 }
 
 /**
- * How long a control stays under the pointer after its owner has changed, so that a second click still
- * hits.
+ * How long a control stays where it is after it was touched, so that a second click still hits and none
+ * goes astray.
  */
-const HOLD_MS = 2000;
+const HOLD_MS = 500;
+/** The view is at rest when it hasn't moved for so long. */
+const REST_MS = 200;
 
 /** Moves the control with its owner and with the view, without rendering it again. */
 export function useFloatingPlace(
@@ -31,14 +42,16 @@ export function useFloatingPlace(
     const element = control.current;
     if (!element) return;
     let size = { width: 0, height: 0 };
-    let visible = visibleArea();
+    let room = measureRoom();
     let settledAt: Box | undefined;
-    let isPointedAt = false;
-    let hold: ReturnType<typeof setTimeout> | undefined;
+    let touchedAt = Number.NEGATIVE_INFINITY;
+    let isPressed = false;
+    let isWriting = false;
+    let next: ReturnType<typeof setTimeout> | undefined;
 
-    function settle() {
-      clearTimeout(hold);
-      hold = undefined;
+    function settle({ isSteady = false, glides = false } = {}) {
+      clearTimeout(next);
+      next = undefined;
       const { viewport } = canvas.getState();
       const box = owner();
       settledAt = box;
@@ -47,69 +60,81 @@ export function useFloatingPlace(
       const end = toScreen({ x: box.right, y: box.bottom }, viewport);
       const grown = scale(viewport.zoom);
       const drawn = grown * viewport.zoom;
-      const { x, y } = place(
+      const { x, y, width } = place(
         { left: start.x, top: start.y, right: end.x, bottom: end.y },
         { width: size.width * drawn, height: size.height * drawn },
-        visible,
+        room,
         viewport.zoom,
+        isSteady,
       );
       const [dx, dy] = [(x - start.x) / viewport.zoom, (y - start.y) / viewport.zoom];
+      element.style.transition = glides ? 'transform var(--calm) var(--ease)' : '';
       element.style.transform = `translate(${dx}px, ${dy}px) scale(${grown})`;
+      element.style.width = width === undefined ? '' : `${width / drawn}px`;
     }
     function measure() {
       if (!element) return;
       size = { width: element.offsetWidth, height: element.offsetHeight };
-      visible = visibleArea();
+      room = measureRoom();
     }
 
-    /**
-     * Places the control again. While the pointer is on it, it first stays where it is, even if it or
-     * its owner has changed its size.
-     */
+    /** Places the control again, as soon as nobody is about to press something in it. */
     function follow() {
       const box = owner();
       const isInPlace = box?.left === settledAt?.left && box?.top === settledAt?.top;
-      if (isPointedAt && isInPlace) hold ??= setTimeout(settle, HOLD_MS);
-      else settle();
+      const wait = isPressed ? HOLD_MS : touchedAt + HOLD_MS - performance.now();
+      if (!isInPlace) settle();
+      else if (wait <= 0) settle({ isSteady: isWriting, glides: true });
+      else {
+        clearTimeout(next);
+        next = setTimeout(follow, wait);
+      }
     }
-    const onPoint = ({ pointerType }: PointerEvent) => {
-      isPointedAt = pointerType !== 'touch';
+    const onTouch = ({ type, buttons }: PointerEvent) => {
+      isPressed = type !== 'pointerup' && buttons > 0;
+      isWriting = false;
+      touchedAt = performance.now();
     };
     const onLeave = () => {
-      isPointedAt = false;
-      settle();
+      isPressed = false;
+      touchedAt = Number.NEGATIVE_INFINITY;
+      follow();
     };
-    /** While a person types in the control, it may move at once: nothing in it is being clicked. */
+    /** While a person types in the control, it may grow at once: nothing in it is being clicked. */
     const onWrite = () => {
-      isPointedAt = false;
+      isWriting = true;
+      touchedAt = Number.NEGATIVE_INFINITY;
     };
     const onResize = () => {
       measure();
       follow();
     };
-    const onOtherView = () => {
+    const onOtherRoom = () => {
       measure();
       settle();
     };
+    const onMove = () => {
+      settle({ isSteady: true });
+      next = setTimeout(follow, REST_MS);
+    };
 
-    onOtherView();
-    element.addEventListener('pointerenter', onPoint);
-    element.addEventListener('pointerdown', onPoint);
-    element.addEventListener('pointerleave', onLeave);
-    element.addEventListener('input', onWrite);
+    onOtherRoom();
+    const listening = new AbortController();
+    const { signal } = listening;
+    for (const type of ['pointermove', 'pointerdown', 'pointerup'] as const)
+      element.addEventListener(type, onTouch, { signal });
+    element.addEventListener('pointerleave', onLeave, { signal });
+    element.addEventListener('input', onWrite, { signal });
     const observer = new ResizeObserver(onResize);
     observer.observe(element);
-    const stopWatching = watchVisibleArea(onOtherView);
+    const stopWatching = watchVisibleArea(onOtherRoom);
     const unsubscribe = canvas.subscribe((state, before) => {
-      if (state.viewport !== before.viewport) settle();
+      if (state.viewport !== before.viewport) onMove();
       else if (state.nodes !== before.nodes) follow();
     });
     return () => {
-      clearTimeout(hold);
-      element.removeEventListener('pointerenter', onPoint);
-      element.removeEventListener('pointerdown', onPoint);
-      element.removeEventListener('pointerleave', onLeave);
-      element.removeEventListener('input', onWrite);
+      clearTimeout(next);
+      listening.abort();
       observer.disconnect();
       stopWatching();
       unsubscribe();
