@@ -5,9 +5,11 @@ import { applyContentPolicy } from './content-policy.ts';
 import { DesktopAuthGate, loadCanvas } from './DesktopAuthGate.tsx';
 import { readVerifiedSession } from './session/verified-session.ts';
 import { CrashGuard } from './ui/crash-guard.tsx';
+import { keepWordsUnmarked } from './ui/keep-words-unmarked.ts';
 import { startEmptyOnce } from './workflow/last-project.ts';
 
 applyContentPolicy();
+keepWordsUnmarked();
 performance.mark('morlavex:entry-ready');
 
 // Somebody was here before: the canvas will be asked for in a moment.

@@ -48,6 +48,8 @@ interface ConversationEntryProps {
   scrollAnchor?: boolean;
   /** An older entry, which is drawn when it comes near the visible part or when this ends. */
   isEarlier?: boolean;
+  /** Its text is still growing. Screen readers wait and then read it as a whole. */
+  isGrowing?: boolean | undefined;
   children: ReactNode;
 }
 
@@ -55,6 +57,7 @@ export function ConversationEntry({
   messageId,
   scrollAnchor = false,
   isEarlier = false,
+  isGrowing = false,
   children,
 }: ConversationEntryProps) {
   const entry = useRef<HTMLDivElement>(null);
@@ -76,6 +79,7 @@ export function ConversationEntry({
       className={styles.entry}
       // Screen readers shouldn't read out old entries when they are drawn.
       aria-live={isOld ? 'off' : undefined}
+      aria-busy={isGrowing || undefined}
       data-message-id={messageId}
       data-scroll-anchor={scrollAnchor || undefined}
     >

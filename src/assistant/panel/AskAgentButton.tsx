@@ -1,5 +1,6 @@
-import { useEffect } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import { countWithNoun } from '../../../shared/count.ts';
+import { isLedByKeys } from '../../canvas/keyboard/card-focus.ts';
 import { useScene } from '../../document/store.ts';
 import { openChat, useOpenView } from '../../ui/open-view.ts';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
@@ -20,17 +21,25 @@ export function AskAgentButton() {
   useEffect(() => {
     if (opened !== undefined && !isOpen) void assistant.openActiveConversation();
   }, [opened, isOpen]);
+  const wasPressedByKey = useRef(false);
+  const returnFocus = useCallback((button: HTMLButtonElement | null) => {
+    if (wasPressedByKey.current && isLedByKeys()) button?.focus();
+  }, []);
   if (isOpen) return null;
   const waiting = questions > 0 && `${countWithNoun(questions, 'question')} waiting`;
   return (
     <button
+      ref={returnFocus}
       type="button"
       className={styles.button}
       aria-label={['Open agent: Ask Morly', waiting].filter(Boolean).join(', ')}
       data-canvas-overlay
       data-testid="ask-morly-button"
       onPointerEnter={playHoverSound}
-      onClick={openChat}
+      onClick={({ detail }) => {
+        wasPressedByKey.current = detail === 0;
+        openChat();
+      }}
     >
       <span aria-hidden="true">Ask Morly</span>
       {questions > 0 && (

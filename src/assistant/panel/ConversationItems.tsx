@@ -67,6 +67,7 @@ const MessageItem = memo(function MessageItem({
       messageId={`message:${message.id}`}
       scrollAnchor={isOwn}
       isEarlier={isEarlier}
+      isGrowing={message.isStreaming}
     >
       {isOwn ? (
         <UserMessage message={message} isLast={isLastOwn} />
@@ -126,7 +127,7 @@ function LiveTrace() {
         </ConversationEntry>
       )}
       {reasoningText && (
-        <ConversationEntry messageId="agent-reasoning">
+        <ConversationEntry messageId="agent-reasoning" isGrowing={isRunning}>
           <Reasoning
             text={reasoningText}
             title={isDeep ? 'DazoRedar' : 'Reasoning'}

@@ -1,5 +1,5 @@
 import { Snowflake } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { type CSSProperties, useRef, useState } from 'react';
 import { sentenceOf } from '../../../shared/failure-text.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { canvas, useIsAtWork, useNodeField } from '../../document/store.ts';
@@ -144,6 +144,7 @@ function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPicke
           max={Math.max(duration, 0.01)}
           step={0.01}
           value={time}
+          style={{ '--passed': `${(100 * time) / Math.max(duration, 0.01)}%` } as CSSProperties}
           disabled={isSaving || duration === 0}
           onChange={(event) => seek(event.target.valueAsNumber)}
           onKeyDown={(event) => event.stopPropagation()}

@@ -3,6 +3,7 @@ import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { isOnlySelected, useIsAtWork, useNodeField, useScene } from '../../document/store.ts';
 import { wantsLessMotion } from '../../ui/less-motion.ts';
+import player from '../../ui/player.module.css';
 import { isVideoAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
 import { LostMedia } from './LostMedia.tsx';
@@ -82,6 +83,8 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
       {slot.isOpen && (
         <video
           ref={video}
+          className={player.clip}
+          controlsList="nodownload noplaybackrate noremoteplayback"
           src={resolveMediaUrl(url)}
           controls={isAlone && !isBusy}
           muted={isMuted}

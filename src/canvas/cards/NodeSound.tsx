@@ -1,6 +1,7 @@
 import { useCallback, useRef } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { isOnlySelected, useScene } from '../../document/store.ts';
+import player from '../../ui/player.module.css';
 import { isAppAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
 import styles from './audio-content.module.css';
 import { LostMedia } from './LostMedia.tsx';
@@ -75,7 +76,8 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
       {slot.isOpen && (
         <audio
           ref={audio}
-          className={styles.player}
+          className={`${styles.player} ${player.sound}`}
+          controlsList="nodownload noplaybackrate noremoteplayback"
           src={resolveMediaUrl(url)}
           controls
           muted={isMuted}

@@ -6,6 +6,7 @@ import { useGestures } from '../gestures/gesture-store.ts';
 import { handleNodePointerDown } from '../gestures/press-node.ts';
 import { registerCard } from '../keyboard/card-focus.ts';
 import styles from './card.module.css';
+import { describeCard } from './describe-card.ts';
 import { useIsSelected } from './selected-cards.ts';
 
 /** Reads all values of a frame in one pass, since thousands of frames may ask at each change. */
@@ -18,6 +19,7 @@ function readFrame(scene: Scene, id: string) {
       y: node.y,
       type: node.type,
       title: node.title,
+      description: describeCard(node),
       isGenerating: node.status === 'loading',
       isHighlighted:
         id === highlightedNodeId ||
@@ -43,6 +45,7 @@ export function useNodeFrame(id: string) {
       ref,
       role: 'group',
       'aria-label': frame.title || frame.type,
+      'aria-description': frame.description,
       tabIndex: -1,
       className: styles.node,
       style: { transform: `translate(${frame.x}px, ${frame.y}px)` },

@@ -10,7 +10,7 @@ const box = (left: number, top: number, width: number, height: number) => ({
 });
 const panel = { width: 600, height: 120, heightAt: () => 180 };
 const surface = box(0, 0, 1440, 900);
-const room = { surface, overlays: [], neighbours: [] };
+const room = { surface, overlays: [], visible: surface, neighbours: [] };
 const card = (left: number, top: number, width = 400, height = 300) => ({
   ...box(left, top, width, height),
   zoom: 1,
@@ -41,6 +41,14 @@ test.each([
   const height = width < panel.width ? panel.heightAt() : panel.height;
   const place = box(x, y, width, height);
   expect([at, ...neighbours].filter((other) => boxesMeet(other, place))).toEqual([]);
+});
+
+test('the panel lies between the bars of the window, not under them', () => {
+  const overlays = [box(0, 0, 1440, 60), box(0, 840, 80, 60)];
+  const bars = { ...room, overlays, visible: box(0, 60, 1440, 780) };
+  expect(placePanel(card(500, 460), panel, bars)).toMatchObject({ side: 'below', y: 768 });
+  const { y } = placePanel(card(0, -100, 1440, 1200), panel, bars);
+  expect(y).toBeGreaterThanOrEqual(60);
 });
 
 test('a card that fills the window loses none of its player', () => {

@@ -41,6 +41,8 @@ interface PanelRoom {
   surface: Box;
   /** The bars and panels that float above the canvas. */
   overlays: readonly Box[];
+  /** The largest part of the surface that they leave free. */
+  visible: Box;
   /** The other cards. */
   neighbours: readonly Box[];
 }
@@ -64,12 +66,13 @@ export function placePanel(
   isSteady = false,
 ): ScreenPoint & { side: Side; width?: number } {
   const isInSight = boxesMeet(card, room.surface);
-  const places = [
-    ...placesInRow('below', card, panel, room),
-    ...placesInRow('above', card, panel, room),
-    ...(isInSight ? placesBeside('right', card, panel, room) : []),
-    ...(isInSight ? placesBeside('left', card, panel, room) : []),
-  ];
+  // Between the bars there is often more room than in the part that none of them touches.
+  const places = [room.surface, room.visible].flatMap((surface) => [
+    ...placesInRow('below', card, panel, { ...room, surface }),
+    ...placesInRow('above', card, panel, { ...room, surface }),
+    ...(isInSight ? placesBeside('right', card, panel, surface) : []),
+    ...(isInSight ? placesBeside('left', card, panel, surface) : []),
+  ]);
   const stays = (place: Place) =>
     place.side === before && covered(place, card) <= area(card) * MOST_COVERED;
   const steady = isSteady ? places.filter(stays) : [];
@@ -128,7 +131,7 @@ function placesBeside(
   side: 'right' | 'left',
   card: CardOnScreen,
   panel: PanelSize,
-  { surface }: PanelRoom,
+  surface: Box,
 ): Place[] {
   const space = side === 'right' ? surface.right - card.right : card.left - surface.left;
   return [CONNECTOR * card.zoom, GAP].flatMap((gap) => {

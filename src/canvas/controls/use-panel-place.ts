@@ -36,14 +36,14 @@ function floatAt(id: string): FloatingControl {
       return node && getNodeBox(node, index);
     },
     scale: getControlZoomScale,
-    place(card, size, { surface, overlays }, zoom, isSteady) {
+    place(card, size, room, zoom, isSteady) {
       const { viewport } = canvas.getState();
       if (isNarrow) narrow = size;
       else full = size;
       const place = placePanel(
         { ...card, zoom, hasPlayer: hasPlayer(id) },
         { ...full, heightAt },
-        { surface, overlays, neighbours: neighboursOf(id, surface, viewport) },
+        { ...room, neighbours: neighboursOf(id, room.surface, viewport) },
         side,
         isSteady,
       );

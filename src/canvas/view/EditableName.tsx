@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useCallback, useRef, useState } from 'react';
 
 interface EditableNameProps {
   name: string;
@@ -22,6 +22,11 @@ export function EditableName({
   onRename,
 }: EditableNameProps) {
   const [typed, setTyped] = useState<string>();
+  /** The field was opened by a key, so the name gets the focus back. */
+  const isByKeys = useRef(false);
+  const returnFocus = useCallback((button: HTMLButtonElement | null) => {
+    if (isByKeys.current) button?.focus();
+  }, []);
   if (typed === undefined) {
     return (
       <button
@@ -29,8 +34,12 @@ export function EditableName({
         className={className}
         title={hint}
         data-testid={testId}
+        ref={returnFocus}
         // One click selects the named thing; a double click or Enter opens the field.
-        onClick={(event) => event.detail !== 1 && setTyped(name)}
+        onClick={({ detail }) => {
+          isByKeys.current = detail === 0;
+          if (detail !== 1) setTyped(name);
+        }}
       >
         {name}
       </button>
@@ -51,10 +60,16 @@ export function EditableName({
       value={typed}
       onChange={(event) => setTyped(event.target.value)}
       onPointerDown={(event) => event.stopPropagation()}
-      onBlur={commit}
+      onBlur={() => {
+        isByKeys.current = false;
+        commit();
+      }}
       onKeyDown={(event) => {
-        if (event.key === 'Enter') commit();
         if (event.key === 'Escape') setTyped(undefined);
+        if (event.key !== 'Enter') return;
+        // Otherwise the key would press the name, which has the focus by then.
+        event.preventDefault();
+        commit();
       }}
     />
   );

@@ -5,6 +5,7 @@ import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { editPictureOf, findImageWith } from '../../canvas/actions/edit-picture.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { closeMedia, type OpenMedia, useOpenView } from '../../ui/open-view.ts';
+import player from '../../ui/player.module.css';
 import { Window } from '../../ui/window.tsx';
 import styles from './media-viewer.module.css';
 import { useMediaView } from './use-media-view.ts';
@@ -88,8 +89,10 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
         <video
           key={url}
           {...medium}
+          className={`${styles.media} ${player.clip}`}
           ref={looking.media as RefObject<HTMLVideoElement | null>}
           controls
+          controlsList="nodownload noplaybackrate noremoteplayback"
           autoPlay
           onLoadedMetadata={looking.settle}
         />

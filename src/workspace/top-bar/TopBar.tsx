@@ -32,7 +32,7 @@ export function TopBar() {
   const isChatOpen = useOpenView((view) => view.isChatOpen);
   return (
     <header className={styles.bar} data-testid="topbar">
-      <div className={styles.left} {...menuSounds}>
+      <div className={styles.left} data-canvas-overlay {...menuSounds}>
         <MenuButton
           testId="topbar-projects"
           label="Recent projects"

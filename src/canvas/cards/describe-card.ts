@@ -1,0 +1,34 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+
+const STATES: Record<string, string> = {
+  queued: 'Waiting in queue',
+  loading: 'Generating',
+  error: 'Failed',
+};
+const MOST_LETTERS = 60;
+
+const described = new WeakMap<WorkflowNode, string>();
+
+/** What a screen reader says of a card after its name: its state, its first words and how to enter it. */
+export function describeCard(node: WorkflowNode) {
+  let text = described.get(node);
+  if (text === undefined) {
+    const state = STATES[node.status] ?? (node.resultUrl ? 'Finished' : '');
+    const words = beginningOf(node.prompt) || 'Empty';
+    text = [state, state && words === 'Empty' ? '' : words, 'Enter to edit']
+      .filter(Boolean)
+      .join('. ');
+    described.set(node, text);
+  }
+  return text;
+}
+
+/** The first words of a text, cut between two of them. */
+function beginningOf(text: string) {
+  const line = text
+    .slice(0, 4 * MOST_LETTERS)
+    .replace(/\s+/g, ' ')
+    .trim();
+  if (line.length <= MOST_LETTERS) return line.replace(/[.,;:]$/, '');
+  return `${line.slice(0, MOST_LETTERS).replace(/\s\S*$/, '')}…`;
+}
