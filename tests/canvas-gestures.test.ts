@@ -335,6 +335,8 @@ test('what is said of a failure moves no pressed button, also above the card', a
 });
 
 test('a finger presses no button before it is seen', async () => {
+  // Over the card, a mouse would show its buttons.
+  await page.mouse.move(1500, 100);
   const pictures = ['/library/images/1.png', '/library/images/2.png'];
   await page.evaluate(
     (node) => canvas.edit({ kind: 'add', nodes: [node] }),

@@ -200,7 +200,7 @@ test('a card that waits says what a change does to it, and one press puts it bac
   await find('alert').getByText(reason).waitFor();
 
   await find('node-prompt-input').fill('Boats leave');
-  await find('node-error-report').getByText('Queue it again').waitFor();
+  await card('boats').getByText('Queue it again').waitFor();
   await find('alert').waitFor({ state: 'detached' });
   await generate.click();
   await planned.waitFor();

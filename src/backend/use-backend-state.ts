@@ -12,9 +12,12 @@ const ASK_AGAIN = 15_000;
 /** How long a running backend can take to answer before it counts as starting, in ms. */
 const ANSWERS_WITHIN = 400;
 
+/** What was known last, for a display that comes back. */
+let known: BackendState = { kind: 'starting' };
+
 /** Whether the backend is running. Asking for its address also starts it if necessary. */
 export function useBackendState() {
-  const [state, setState] = useState<BackendState>({ kind: 'starting' });
+  const [state, setState] = useState(known);
   const [attempt, setAttempt] = useState(0);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a new attempt asks at once.
@@ -32,6 +35,7 @@ export function useBackendState() {
         (error): BackendState => ({ kind: 'not-running', reason: messageOf(error) }),
       );
       clearTimeout(slow);
+      known = answer;
       if (isOver) return;
       setState(answer);
       next = setTimeout(ask, ASK_AGAIN);

@@ -15,6 +15,8 @@ const DAMAGED =
 
 const NOT_OPENED = 'The project could not be opened.';
 
+const NOT_LEFT = 'The other project was not opened, since this canvas could not be saved first.';
+
 export type Project = ReturnType<typeof createProject>;
 
 /**
@@ -172,6 +174,7 @@ export function createProject(
     async open(workflowId: string, mayLeave?: () => boolean) {
       const opened = await tryToOpen(workflowId, mayLeave);
       if (opened === 'gone') tell(NOT_OPENED);
+      if (opened === 'unsaved') tell(NOT_LEFT);
       return opened === 'open';
     },
 

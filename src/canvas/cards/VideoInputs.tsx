@@ -1,6 +1,6 @@
 import { Columns2, Images, Video } from 'lucide-react';
 import { countWithNoun } from '../../../shared/count.ts';
-import type { ResolvedVideoMode } from '../../../shared/models/video-mode.ts';
+import { classifyInputNodes, type ResolvedVideoMode } from '../../../shared/models/video-mode.ts';
 import { getShownInputs, getVideoSwitches } from '../../document/inputs/video-setup.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
 import { Button } from '../../ui/button.tsx';
@@ -22,14 +22,19 @@ export function VideoInputs({ id }: { id: string }) {
   const readiness = useReadinessText(id);
   const frameInputs = useNodeField(id, 'frameInputs');
   const inputs = getShownInputs({ frameInputs }, setup);
-  const isReference = setup.mode === 'reference';
-  const told = isReference
-    ? countWithNoun(inputs.length, 'reference')
-    : setup.mode === 'text-to-video'
-      ? readiness
-      : READY[setup.mode];
+  const sounds = classifyInputNodes(setup.inputs).audioInputCount;
+  const told =
+    setup.mode === 'reference'
+      ? countReferences(inputs.length, sounds)
+      : setup.mode === 'text-to-video'
+        ? readiness
+        : READY[setup.mode];
   return (
-    <InputBody id={id} inputs={inputs} mark={<ModeMark mode={setup.mode} count={inputs.length} />}>
+    <InputBody
+      id={id}
+      inputs={inputs}
+      mark={<ModeMark mode={setup.mode} count={inputs.length || sounds} />}
+    >
       {told && <span>{told}</span>}
       <span className={styles.switches}>
         {getVideoSwitches({ frameInputs }, setup).map(({ id: name, label, patch }) => (
@@ -46,6 +51,11 @@ export function VideoInputs({ id }: { id: string }) {
     </InputBody>
   );
 }
+
+const countReferences = (seen: number, sounds: number) =>
+  [seen > 0 && countWithNoun(seen, 'reference'), sounds > 0 && countWithNoun(sounds, 'sound')]
+    .filter(Boolean)
+    .join(' · ');
 
 function ModeMark({ mode, count }: { mode: ResolvedVideoMode; count: number }) {
   const Icon = mode === 'reference' ? Images : mode === 'frame-to-frame' ? Columns2 : Video;

@@ -23,12 +23,14 @@ export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
   const change = (patch: ModelSettings) => changeSettings(id, patch);
   return (
     <>
-      <RatioMenu
-        heading="Aspect Ratio"
-        options={aspectRatios}
-        current={aspectRatio}
-        onChoose={(option) => change({ aspectRatio: option })}
-      />
+      {aspectRatios.length > 0 && (
+        <RatioMenu
+          heading="Aspect Ratio"
+          options={aspectRatios}
+          current={aspectRatio}
+          onChoose={(option) => change({ aspectRatio: option })}
+        />
+      )}
       {resolutions.some((option) => option !== 'Auto') && (
         <OptionMenu
           testId="node-resolution"

@@ -3,7 +3,7 @@ import { useDeferredValue, useEffect, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { countWithNoun } from '../../../shared/count.ts';
 import type { WaitingQueue } from '../../../shared/library-documents.ts';
-import { generationQueue } from '../../queue/index.ts';
+import { generateNodes, generationQueue } from '../../queue/index.ts';
 import { getProgress, isExecuting, isLive } from '../../queue/queue-job.ts';
 import { describeWaiting, findWaitingElsewhere } from '../../queue/waiting-elsewhere.ts';
 import { Button } from '../../ui/button.tsx';
@@ -82,6 +82,8 @@ function QueueHistory({ onClose }: { onClose(): void }) {
   const { jobs } = queue;
   const { current, read } = sortHistory(jobs);
   const waiting = jobs.filter(isLive).length;
+  /** The jobs that wait until somebody presses Generate. */
+  const held = jobs.filter((job) => job.held && isLive(job));
   return (
     <section className={styles.history} aria-label="Generation Queue">
       <header className={styles.header}>
@@ -119,6 +121,15 @@ function QueueHistory({ onClose }: { onClose(): void }) {
         <footer className={styles.footer}>
           {jobs.some(({ status }) => status === 'running') && (
             <p>What is already being made may still be charged. Its results then wait here.</p>
+          )}
+          {held.length > 1 && (
+            <Button
+              testId="queue-generate-button"
+              look="primary"
+              onClick={() => generateNodes(held.map(({ nodeId }) => nodeId))}
+            >
+              {`Generate all ${held.length}`}
+            </Button>
           )}
           <Button testId="queue-cancel-button" onClick={cancelWaiting}>
             Cancel queue
