@@ -6,16 +6,16 @@ import { publicSettings } from './public-settings.ts';
 
 const root = join(import.meta.dirname, '..');
 
-/** What a signed application may do on macOS, such as listening to the microphone. */
+/** The permissions of the signed application on macOS, such as using the microphone. */
 const entitlements = join(root, 'shell/assets/entitlements.mac.plist');
 
 interface Package {
   output: string;
   /** The folder of Electron's program for this system. */
   electronDist: string;
-  /** Makes only the folder that the installers would install. */
+  /** Creates only the folder with the application, without installers. */
   isFolderOnly?: boolean;
-  /** Changes what is usual, for a program that isn't Electron's. */
+  /** Replaces default settings, for tests with another program than Electron's. */
   config?: Configuration;
 }
 
@@ -39,7 +39,7 @@ export async function packageApplication({ output, electronDist, isFolderOnly, c
       productName: 'Morlavex',
       directories: { output, buildResources: 'shell/assets' },
       electronDist,
-      // Plain Node, FFmpeg and other people's agents read these files, and none reads an archive.
+      // Node, FFmpeg and outside agents read these files, but can't read Electron's archives.
       asar: false,
       npmRebuild: false,
       files: [
@@ -57,7 +57,7 @@ export async function packageApplication({ output, electronDist, isFolderOnly, c
       publish: url ? { provider: 'generic', url, useMultipleRangeRequest: false } : null,
       extraMetadata: {
         homepage: env.APP_WEBSITE_BASE_URL || 'https://morlavex.example',
-        // By this name Linux knows whom to give our links.
+        // Linux uses this name to open our links with the application.
         desktopName: 'morlavex.desktop',
       },
       electronFuses: {
@@ -76,7 +76,7 @@ export async function packageApplication({ output, electronDist, isFolderOnly, c
       // Without a version, so that an update keeps the file's name and people's shortcuts to it.
       appImage: { artifactName: `Morlavex-${process.arch}.AppImage` },
       deb: { recommends: ['ffmpeg', 'yt-dlp'] },
-      // The usual one needs a library that newer systems don't have.
+      // The default version needs a library that newer systems don't have.
       toolsets: { appimage: '1.0.3' },
       mac: {
         target: ['dmg', 'zip'],
@@ -92,11 +92,11 @@ export async function packageApplication({ output, electronDist, isFolderOnly, c
   });
 }
 
-/** What else lies in the application's folder. */
+/** The additional files in the application's folder. */
 function companions(electronDist: string) {
-  // Beside Electron the image library crashes on Linux, so the servers run in a Node of their own.
+  // On Linux the image library crashes within Electron, so the servers need their own Node.
   if (process.platform === 'linux') return [{ from: process.execPath, to: 'node' }];
-  // Elsewhere Electron's licences are there already.
+  // On Windows, Electron's licences are included already.
   if (process.platform !== 'darwin') return [];
   return [{ from: electronDist, to: 'licences', filter: ['LICENSE*'] }];
 }

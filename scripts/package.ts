@@ -9,7 +9,7 @@ const electron = join(root, 'node_modules/electron');
 
 process.exitCode = await makeInstallers(process.argv.slice(2));
 
-/** Makes the installers for the system on which it runs. */
+/** Creates the installers for the current system. */
 async function makeInstallers(options: string[]) {
   if (existsSync('.env.production')) process.loadEnvFile('.env.production');
   if (!cloudBaseUrl()) console.warn('Nobody can sign in: APP_BACKEND_BASE_URL is not set.');

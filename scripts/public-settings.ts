@@ -1,6 +1,6 @@
 /**
- * The settings that an installed application brings along. Everybody can read them there, so a name
- * stands here only if its value may be known to all.
+ * The settings that are packed into the installed application. Everybody can read them there, so this
+ * list must contain no secrets.
  */
 const PUBLIC_SETTINGS = [
   'APP_BACKEND_BASE_URL',

@@ -7,8 +7,8 @@ import { changeSecretJson } from './utils/secret-json.ts';
 const YEAR_MS = 365 * 24 * 60 * 60_000;
 
 /**
- * The key with which a browser may use a backend that was started by hand. It stays the same, so that
- * pages that are open go on working after a restart.
+ * Reads or creates the key with which browsers can use a backend that was started by hand. The key is
+ * stored, so that open pages still work after a restart.
  */
 export function readBrowserKey(configDir: string) {
   let key = '';
@@ -21,7 +21,9 @@ export function readBrowserKey(configDir: string) {
   return key;
 }
 
-/** Browsers send a cookie to all ports of a host, so each backend needs a name of its own. */
+/**
+ * The cookie's name. It contains the port, because browsers share cookies between the ports of a host.
+ */
 const cookieNameFor = ({ socket }: Request) => `morlavex-${socket.localPort}`;
 
 export function hasBrowserKey(request: Request, key: string) {
@@ -33,8 +35,8 @@ export function hasBrowserKey(request: Request, key: string) {
 }
 
 /**
- * Takes the key out of the address with which a browser comes first, and makes a cookie of it. Answers
- * false when there is no such key.
+ * Moves the key from the address of a browser's first request into a cookie. Returns false if the
+ * address has no valid key.
  */
 export function admitBrowser(request: Request, response: Response, key: string) {
   if (request.method !== 'GET' || !isSameToken(request.query.key, key)) return false;
@@ -50,7 +52,7 @@ export function admitBrowser(request: Request, response: Response, key: string) 
   return true;
 }
 
-/** What a browser without the key sees, whatever it asks for. */
+/** The answer to all requests from a browser without the key. */
 export const SIGN_IN_PAGE = `<!doctype html>
 <html lang="en">
   <meta charset="UTF-8" />

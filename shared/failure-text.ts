@@ -8,7 +8,7 @@ const NOT_ALLOWED =
   "Morlavex isn't allowed to use a file or folder that it needs. Check the permissions of its library folder and try again.";
 const UNREACHABLE = 'The connection failed. Check your internet connection and try again.';
 
-/** What a refusal by this computer or its network means for people, by the system's code. */
+/** The sentences for errors of this computer or its network, by the system's error code. */
 const SYSTEM_SENTENCES: Record<string, string> = {
   ENOSPC: DISK_FULL,
   EDQUOT: DISK_FULL,
@@ -29,20 +29,20 @@ const SYSTEM_SENTENCES: Record<string, string> = {
   UND_ERR_SOCKET: UNREACHABLE,
 };
 
-/** The same for the database, by the number of its error. */
+/** The system's error codes that correspond to the database's error numbers. */
 const DATABASE_CODES: Record<number, string> = { 8: 'EROFS', 13: 'ENOSPC' };
 
-/** The system's code for a failure that this computer or its network caused. */
+/** The system's error code, if this computer or its network has caused the error. */
 export function systemCodeOf(thrown: unknown): string | undefined {
   const { code, errcode, syscall, cause } = fieldsOf(thrown);
-  // Node reports so that a folder and those above it can't be made on a read-only disk.
+  // Node reports this code when a folder can't be created on a read-only disk.
   if (code === 'ENOENT' && syscall === 'mkdir') return 'EROFS';
   const name = DATABASE_CODES[Number(errcode) & 0xff] ?? code;
   if (typeof name === 'string' && Object.hasOwn(SYSTEM_SENTENCES, name)) return name;
   return cause === undefined || cause === thrown ? undefined : systemCodeOf(cause);
 }
 
-/** A failure that this computer caused, with the sentence that tells people what to do. */
+/** Creates the error for a system error code, with the sentence for people. */
 export const systemFailure = (code: string, cause?: unknown) =>
   new Failure(SYSTEM_SENTENCES[code] ?? '', { code, statusCode: 507, cause });
 
@@ -50,8 +50,8 @@ const LONGEST = 600;
 const WITHOUT_WORDS = /^(?:\[redacted(?:-path)?\]|[^\p{L}])*$/u;
 
 /**
- * The sentence of a failure for people and agents, on every way out of the application. A `Failure`
- * has it already: only keys, paths and addresses of this computer are taken out.
+ * The message of an error for people and agents. Every error that leaves the application goes through
+ * here. From the message of a `Failure`, only keys, paths and local addresses are removed.
  */
 export function sentenceOf(thrown: unknown, fallback = 'The request could not be completed.') {
   const sentence = cutText(withoutSecrets(wordsOf(thrown)), LONGEST);
@@ -66,11 +66,11 @@ function wordsOf(thrown: unknown): unknown {
   if (code) return SYSTEM_SENTENCES[code];
   if (thrown.name === 'TimeoutError') return 'This took too long and was stopped. Try again.';
   if (thrown.cause instanceof Failure) return thrown.cause.message;
-  // `fetch` fails with a TypeError. Any other one is a mistake in the code, which tells people nothing.
+  // `fetch` fails with a TypeError. Any other TypeError is a bug, whose message doesn't help people.
   if (thrown instanceof TypeError) return /fetch/i.test(thrown.message) ? UNREACHABLE : '';
   return thrown.message;
 }
 
-/** Two sentences as one text. The words of services often end without a full stop. */
+/** Joins two sentences. Adds a full stop to the first if it has none, as in many errors of services. */
 export const joinSentences = (first: string, second = '') =>
   second ? `${first.replace(/(?<![.!?…])$/, '.')} ${second}` : first;

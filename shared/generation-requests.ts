@@ -2,7 +2,7 @@ import { z } from 'zod';
 import type { OrderField } from './generation-settings.ts';
 import type { ProviderGeneration } from './workflow-node.ts';
 
-/** A field that is absent, empty or of another kind asks for nothing. */
+/** A text field. Like all fields here, it becomes undefined if its value is empty or invalid. */
 const text = z.string().min(1).optional().catch(undefined);
 const flag = z.boolean().optional().catch(undefined);
 const amount = z.coerce.number().positive().optional().catch(undefined);
@@ -17,7 +17,7 @@ const request = {
   workflowId: text,
   /** The queue's run that the job belongs to. */
   runId: text,
-  /** Names one order for good: whoever asks with it again hears what became of that order. */
+  /** The permanent id of the order. A request with the same id returns the outcome of that order. */
   jobId: text,
 };
 
@@ -41,7 +41,7 @@ const imageSettings = {
 const videoSettings = {
   aspectRatio: text,
   resolution: text,
-  /** In seconds. */
+  /** The length in seconds. */
   duration: amount,
   generateAudio: flag,
   grokImagineMode: text,
@@ -49,7 +49,7 @@ const videoSettings = {
   autoCrop: flag,
 } satisfies Record<OrderField<'video'>, z.ZodType>;
 
-/** What a picture is ordered with, from the window to the service. Media are addresses or data. */
+/** The order for a picture, from the window to the service. Media are addresses or data URLs. */
 export const imageGenerationRequest = z.object({
   ...request,
   ...imageSettings,
@@ -60,7 +60,7 @@ export const imageGenerationRequest = z.object({
 });
 export type ImageGenerationRequest = z.output<typeof imageGenerationRequest>;
 
-/** What a clip is ordered with. */
+/** The order for a clip. */
 export const videoGenerationRequest = z.object({
   ...request,
   ...videoSettings,
@@ -83,7 +83,7 @@ export const videoGenerationRequest = z.object({
   referenceImages: media,
   referenceVideos: media,
   referenceAudios: media,
-  /** The clip that is edited, extended, enhanced or gives its motion, and how it came about. */
+  /** The clip to edit, extend, enhance or take the motion from, with the details of its generation. */
   motionReferenceUrl: text,
   motionReferenceProviderGeneration: z.custom<ProviderGeneration>().optional(),
   callBackUrl: text,

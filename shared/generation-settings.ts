@@ -1,16 +1,16 @@
 interface Setting {
-  /** What is made with it. */
+  /** Whether the setting is for images, videos or both. */
   of: 'image' | 'video' | 'both';
-  /** What it holds: a list has all that can be chosen. */
+  /** The type of its value, or the list of all possible values. */
   holds: 'text' | 'number' | 'flag' | readonly string[];
-  /** Its name in an order, where that is another one. */
+  /** The setting's name in an order, if it differs. */
   orderedAs?: string;
 }
 
 /**
- * Every setting of a picture or a clip. The node, what a result was made with, and what is remembered
- * for a model follow from this list. Whoever has to treat each setting in its own way says so with
- * `AllSettings`, `SettingOf` or `OrderField`, and doesn't compile until a new one has its place there.
+ * All settings of pictures and clips. The fields of nodes, results and remembered settings follow from
+ * this list. Code that treats each setting separately uses the types `AllSettings`, `SettingOf` or
+ * `OrderField`, so that it doesn't compile until a new setting is added there.
  */
 export const GENERATION_SETTINGS = {
   aspectRatio: { of: 'both', holds: 'text' },
@@ -52,12 +52,12 @@ export type ModelSettings<Made extends Medium = Medium> = {
   [Name in SettingOf<Made>]?: Held<Settings[Name]['holds']>;
 };
 
-/** The same with a word about each of them. */
+/** The same, but each setting must be mentioned, even if it is undefined. */
 export type AllSettings<Made extends Medium = Medium> = {
   [Name in SettingOf<Made>]: ModelSettings<Made>[Name];
 };
 
-/** The names under which an order tells the settings. */
+/** The names of the settings in an order. */
 export type OrderField<Made extends Medium> = {
   [Name in SettingOf<Made>]: Settings[Name] extends { orderedAs: infer Field extends string }
     ? Field
@@ -71,17 +71,17 @@ export const settingNamesOf = <Made extends Medium>(made: Made) =>
     [made, 'both'].includes(GENERATION_SETTINGS[name].of),
   ) as SettingOf<Made>[];
 
-/** Those that say something. */
+/** The settings of a node that have a value. */
 export const pickModelSettings = (node: ModelSettings): ModelSettings =>
   Object.fromEntries(
     SETTING_NAMES.filter((name) => node[name] !== undefined).map((name) => [name, node[name]]),
   );
 
-/** All of them, also those that say nothing: put into a node, they take away what it had. */
+/** All settings, including undefined ones, which remove the earlier values of a node. */
 export const allSettingsOf = <Made extends Medium>(made: Made, node: ModelSettings) =>
   Object.fromEntries(settingNamesOf(made).map((name) => [name, node[name]])) as AllSettings<Made>;
 
-/** What is other than before; nothing when all is the same. */
+/** The settings that have changed. Undefined if none has. */
 export function changedSettings(before: ModelSettings, now: ModelSettings) {
   const changed = SETTING_NAMES.filter((name) => name in now && now[name] !== before[name]);
   return changed.length > 0

@@ -1,4 +1,4 @@
-/** What an order that ended well still lacks; nothing when all of it came. */
+/** The message for a successful order with missing results. Undefined if none is missing. */
 export const describeMissingResults = (came: number, ordered: number, reason?: string) =>
   came > 0 && came < ordered
     ? [`${came} of ${ordered} results came.`, reason].filter(Boolean).join(' ')

@@ -55,7 +55,7 @@ describe('nothing stops anybody beside the assistant', () => {
       await find('agent-model-tag-option').waitFor();
       await key('Enter');
       await find('agent-model-tag-option').waitFor({ state: 'detached' });
-      // The cursor stands behind the name only once that is drawn.
+      // The cursor moves behind the name only after the name was drawn.
       await running.application.window.waitForTimeout(200);
       await words().press('/');
       await find('agent-model-tag-option').waitFor();

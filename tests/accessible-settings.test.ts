@@ -17,7 +17,7 @@ describe('nothing stops anybody in the settings', () => {
     'the settings of logs': open('account-button', 'account-tab-logs', 'clear-logs'),
     'the settings of updates': open('account-button', 'account-tab-updates', 'check-for-updates'),
     'a refused key': async () => {
-      await running.providers.misbehave('GET /openai/v1/models', { status: 401 });
+      await running.providers.addFault('GET /openai/v1/models', { status: 401 });
       await open('topbar-settings', 'topbar-settings-api', 'api-provider-key-openai')();
       await find('api-provider-key-openai').fill('sk-1234');
       await press('api-provider-validate-openai');

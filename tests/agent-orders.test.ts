@@ -3,8 +3,8 @@ import { OFFERED_MODELS } from '../server/mcp/tools/generation-models.ts';
 import { buildRequest } from '../server/mcp/tools/quick-dispatch.ts';
 import { checkParameters, type QuickParameters } from '../server/mcp/tools/quick-parameters.ts';
 import { messageOf } from '../shared/failure.ts';
+import { captureOrder, isServed, MEDIA, OTHER_MEDIA } from './kit/captured-orders.ts';
 import { createRandom, type Random } from './kit/random.ts';
-import { isServed, MEDIA, OTHER_MEDIA, tellService } from './kit/told-services.ts';
 
 beforeAll(() => {
   for (const level of ['error', 'warn', 'log', 'debug'] as const) {
@@ -20,7 +20,7 @@ type Media = Pick<
   'imageBase64' | 'lastFrameBase64' | 'referenceImages' | 'referenceVideos' | 'referenceAudios'
 >;
 
-/** Settings of any model, mostly of its own, and media that may or may not go together. */
+/** Creates an order with random settings and media, which can be a wrong combination. */
 function makeOrder({ pick, chance }: Random): QuickParameters {
   const model = pick(models);
   const other = chance(0.1) ? pick(models) : model;
@@ -51,7 +51,7 @@ function makeOrder({ pick, chance }: Random): QuickParameters {
   return { type, modelId, prompt: 'A fox', ...names, settings, ...media };
 }
 
-/** The order with another medium in one place after the other. */
+/** The variants of the order in which one of its media was replaced. */
 function* withOtherMedia(order: QuickParameters) {
   for (const name of ['imageBase64', 'lastFrameBase64'] as const) {
     if (typeof order[name] === 'string') yield { ...order, [name]: OTHER_MEDIA.Image };
@@ -81,12 +81,12 @@ test('an outside agent’s order goes out with all that it names, or is refused 
       continue;
     }
     count.sent += 1;
-    const told = await tellService(buildRequest(order)).catch((error) => {
+    const told = await captureOrder(buildRequest(order)).catch((error) => {
       throw new Error(`${messageOf(error).slice(0, 600)} for ${what.slice(0, 500)}`);
     });
     expect(told, what.slice(0, 500)).not.toBe('');
     for (const changed of withOtherMedia(order)) {
-      expect(await tellService(buildRequest(changed)), what.slice(0, 500)).not.toBe(told);
+      expect(await captureOrder(buildRequest(changed)), what.slice(0, 500)).not.toBe(told);
     }
   }
   expect(Math.min(count.sent, count.refused)).toBeGreaterThan(ORDERS / 10);

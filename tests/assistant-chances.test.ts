@@ -6,7 +6,7 @@ import { createCanvas } from '../src/document/store.ts';
 import { type AssistantWindow, createAssistantWorld, pause } from './kit/assistant-world.ts';
 import { makeNode } from './kit/make-node.ts';
 import { createRandom, type Random } from './kit/random.ts';
-import { expectSound } from './kit/sound-canvas.ts';
+import { expectValidCanvas } from './kit/valid-canvas.ts';
 
 /** More with `MORLAVEX_RANDOM_ASSISTANTS=500`; one of them again with `MORLAVEX_RANDOM_SEED=17`. */
 const RUNS = Number(process.env.MORLAVEX_RANDOM_ASSISTANTS ?? 10);
@@ -192,7 +192,7 @@ async function playOnce(random: Random) {
 
   function check() {
     expect(faults).toEqual([]);
-    expectSound(window.canvas.getDocument());
+    expectValidCanvas(window.canvas.getDocument());
     const here = window.workflowId();
     for (const node of nodes()) {
       if (!node.id.startsWith('agent-')) expect(node.id).toContain(here);

@@ -3,9 +3,9 @@ import { type Fields, fieldsOf } from '../shared/fields.ts';
 import { VIDEO_MODELS } from '../shared/providers.ts';
 import { EMPTY_DOCUMENT } from '../src/document/document.ts';
 import { createCanvas } from '../src/document/store.ts';
+import { captureOrder, isServed, MEDIA, makeFilm } from './kit/captured-orders.ts';
 import { makeNode } from './kit/make-node.ts';
 import { orderNode } from './kit/press-generate.ts';
-import { isServed, MEDIA, makeFilm, tellService } from './kit/told-services.ts';
 
 beforeAll(() => {
   for (const level of ['error', 'warn', 'log', 'debug'] as const) {
@@ -19,17 +19,20 @@ const SHORT_SQUARE = { width: 480, height: 480, seconds: 2.6 };
 const LONG_WIDE = { width: 1920, height: 1080, seconds: 23.9 };
 const CLIPS = [UPRIGHT, SHORT_SQUARE, LONG_WIDE];
 
-/** What a service is told; a list has a value for each clip. Left out is what it must not be told. */
+/**
+ * The settings that a service must get. A list has a value for each clip. Missing ones must not be
+ * sent.
+ */
 interface Told {
   task?: string;
   shape?: string | string[];
   length?: unknown;
-  /** The last second of the source to work on. */
+  /** The end of the part to edit, in seconds. */
   until?: unknown;
 }
 const REFUSED = undefined;
 
-/** The source decides about an edit, and about the shape of an extension. The first match counts. */
+/** The expected settings of edits and extensions, by model. The first match counts. */
 const EDITS: [models: RegExp, told: Told][] = [
   [/^fal-seedance/, { task: 'editing', shape: 'auto', length: 'auto' }],
   [/^kie-seedance/, { task: 'edit', shape: 'adaptive', length: -1 }],
@@ -54,7 +57,7 @@ const EXTENSIONS: typeof EDITS = [
   [/gemini/, { task: 'extend', length: '6s' }],
 ];
 
-/** A node that changes a clip. Its settings are from before it got that clip. */
+/** Creates a node that edits or extends a clip, with settings from before the clip was connected. */
 function place(modelId: string, clip: (typeof CLIPS)[number], videoMode?: 'video-edit') {
   const source = makeNode('source', 'Video', {
     resultUrl: makeFilm(clip),
@@ -68,7 +71,7 @@ function place(modelId: string, clip: (typeof CLIPS)[number], videoMode?: 'video
   return canvas;
 }
 
-/** The fields of an order, however deep they lie. */
+/** The fields of an order from all levels. */
 const flatten = (value: unknown): Fields =>
   Object.entries(fieldsOf(value)).reduce<Fields>(
     (all, [name, one]) =>
@@ -98,7 +101,7 @@ test.each([
     if (!isOffered || !isServed(provider)) continue;
     for (const [index, clip] of CLIPS.entries()) {
       const [request] = await orderNode(place(id, clip, mode), async () => MEDIA.Image);
-      // The window refuses what it doesn't offer.
+      // The window has refused this order.
       if (!request) continue;
       offered += 1;
       const [, told = {}] = table.find(([models]) => models.test(id)) ?? [];
@@ -106,7 +109,7 @@ test.each([
         field,
         Array.isArray(value) ? value[index] : value,
       ]);
-      expect(readOrder(await tellService(request!)), `${id} ${clip.width}x${clip.height}`).toEqual(
+      expect(readOrder(await captureOrder(request!)), `${id} ${clip.width}x${clip.height}`).toEqual(
         Object.fromEntries(expected),
       );
     }

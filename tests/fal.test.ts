@@ -76,7 +76,7 @@ test('pictures are uploaded, edited and answered, and the task is known before t
 
 test('a video to edit is uploaded once, though it is named twice', async () => {
   const clip = dataUrl('video/mp4', 'not a film');
-  await sandbox.misbehave(SUBMIT, { status: 422, message: 'Not a film' });
+  await sandbox.addFault(SUBMIT, { status: 422, message: 'Not a film' });
   const edit = generateFalVideo({
     modelId: 'fal-gemini-omni-video',
     prompt: 'Make it rain',
@@ -94,7 +94,7 @@ test('a video to edit is uploaded once, though it is named twice', async () => {
 
 test('a large video is uploaded in parts', async () => {
   const size = 91 * 1024 * 1024;
-  await sandbox.misbehave(SUBMIT, { status: 422, message: 'Too long' });
+  await sandbox.addFault(SUBMIT, { status: 422, message: 'Too long' });
   const extension = generateFalVideo({
     modelId: 'fal-flux-3-video',
     prompt: 'Go on',
@@ -114,8 +114,8 @@ test('a draft is enhanced without any upload', async () => {
     apiKey,
   });
   expect(draft.draftId).toContain('/files/draft-');
-  await sandbox.misbehave(STATUS, { answer: { status: 'COMPLETED' } });
-  await sandbox.misbehave(RESULT, { answer: { video: { url: 'film' } } });
+  await sandbox.addFault(STATUS, { answer: { status: 'COMPLETED' } });
+  await sandbox.addFault(RESULT, { answer: { video: { url: 'film' } } });
   await generateFalVideo({
     modelId: 'fal-flux-3-video',
     prompt: 'A fox',
@@ -150,15 +150,15 @@ test.each([
     { message: expect.stringContaining('without returning a request id') },
   ],
 ])('a submission that meets %o is not repeated', async (fault, error) => {
-  await sandbox.misbehave(SUBMIT, fault);
+  await sandbox.addFault(SUBMIT, fault);
   await expect(generateFalImage(image)).rejects.toMatchObject(error);
   expect(await sandbox.requests(SUBMIT)).toHaveLength(1);
 });
 
 test('a slow submission, a dropped status read and the page of a proxy are waited out', async () => {
-  await sandbox.misbehave(SUBMIT, { delayMs: 1500 });
-  await sandbox.misbehave(STATUS, { drop: true });
-  await sandbox.misbehave(RESULT, { nonsense: true });
+  await sandbox.addFault(SUBMIT, { delayMs: 1500 });
+  await sandbox.addFault(STATUS, { drop: true });
+  await sandbox.addFault(RESULT, { nonsense: true });
   expect((await generateFalImage(image)).resultUrls).toHaveLength(1);
   expect(await sandbox.requests(SUBMIT)).toHaveLength(1);
 });
@@ -180,7 +180,7 @@ test.each([
     { message: /^Fal task failed: Runner died$/ },
   ],
 ])('%s answering %o ends the wait', async (route, fault, { message, ...fields }) => {
-  await sandbox.misbehave(route, fault);
+  await sandbox.addFault(route, fault);
   const failure = await generateFalImage(image).catch((error) => error);
   expect(failure.message).toMatch(message);
   expect(failure).toMatchObject(fields);
@@ -188,7 +188,7 @@ test.each([
 });
 
 test('a wait that takes too long ends, and the task goes on', async () => {
-  await sandbox.misbehave(STATUS, tooLate);
+  await sandbox.addFault(STATUS, tooLate);
   const events: ProviderStatusEvent[] = [];
   const generation = generateFalImage({ ...image, onStatus: (event) => events.push(event) });
   await expect(generation).rejects.toThrow('Waiting for Fal timed out');
@@ -205,7 +205,7 @@ test('a request that breaks off is paid once, and its picture comes to the libra
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { call, jobs, files } = createGenerationBench();
   const { generateImageHandler, generationStatusHandler } = createGenerationService({ jobs });
-  await sandbox.misbehave(STATUS, tooLate);
+  await sandbox.addFault(STATUS, tooLate);
   const node = { workflowId: 'w', nodeId: 'n' };
   const request = {
     body: { ...node, jobId: 'job', imageModel: 'fal-muse-image', prompt: 'A fox' },
@@ -235,7 +235,7 @@ test('a request that breaks off is paid once, and its picture comes to the libra
 });
 
 test('a request that waits for its turn is taken back, one that has begun is not', async () => {
-  await sandbox.misbehave(STATUS, { answer: { status: 'IN_QUEUE' }, times: 9 });
+  await sandbox.addFault(STATUS, { answer: { status: 'IN_QUEUE' }, times: 9 });
   let task = { requestId: '', modelId: '', apiKey };
   const accepted = Promise.withResolvers<void>();
   const stop = new AbortController();
@@ -256,7 +256,7 @@ test('a request that waits for its turn is taken back, one that has begun is not
   stop.abort();
   await expect(film).rejects.toThrow('Generation cancelled');
   await sandbox.reset();
-  await sandbox.misbehave(STATUS, { answer: { status: 'IN_PROGRESS' } });
+  await sandbox.addFault(STATUS, { answer: { status: 'IN_PROGRESS' } });
   await expect(cancelFalTask(task)).rejects.toThrow('Fal has begun this task already');
 });
 
@@ -271,7 +271,7 @@ test.each([
     { status: 'error', errorMessage: 'No GPU' },
   ],
 ])('a task whose state is %o', async (answer, record) => {
-  await sandbox.misbehave(STATUS, { answer });
+  await sandbox.addFault(STATUS, { answer });
   expect(await getFalTaskRecord(task)).toMatchObject(record);
 });
 
@@ -285,14 +285,14 @@ test.each([
     { status: 'error', providerState: 'FAILED', errorMessage: 'Flagged by a content checker' },
   ],
 ])('a finished task whose result is %o', async (fault, record) => {
-  await sandbox.misbehave(STATUS, { answer: { status: 'COMPLETED' } });
-  await sandbox.misbehave(RESULT, fault);
+  await sandbox.addFault(STATUS, { answer: { status: 'COMPLETED' } });
+  await sandbox.addFault(RESULT, fault);
   expect(await getFalTaskRecord(task)).toMatchObject(record);
 });
 
 test('a task that cannot be read is no failed task', async () => {
-  await sandbox.misbehave(STATUS, { answer: { status: 'COMPLETED' } });
-  await sandbox.misbehave(RESULT, { answer: { images: [] } });
+  await sandbox.addFault(STATUS, { answer: { status: 'COMPLETED' } });
+  await sandbox.addFault(RESULT, { answer: { images: [] } });
   await expect(getFalTaskRecord(task)).rejects.toThrow('Fal task completed without a result URL');
   await expect(getFalTaskRecord(task)).rejects.toMatchObject({ statusCode: 404 });
   await expect(getFalTaskRecord({ ...task, modelId: '' })).rejects.toThrow(
@@ -315,9 +315,9 @@ test('what cannot work is refused before anything is sent', async () => {
 
 test('a key is checked with the service', async () => {
   await fal.checkKeys({ FAL_API_KEY: apiKey });
-  await sandbox.misbehave('GET /fal/api/v1/models', { status: 401 });
+  await sandbox.addFault('GET /fal/api/v1/models', { status: 401 });
   await expect(fal.checkKeys({ FAL_API_KEY: apiKey })).rejects.toThrow('Invalid Fal AI key');
-  await sandbox.misbehave('GET /fal/api/v1/models', { status: 500, message: 'Out of order' });
+  await sandbox.addFault('GET /fal/api/v1/models', { status: 500, message: 'Out of order' });
   await expect(fal.checkKeys({ FAL_API_KEY: apiKey })).rejects.toThrow('Out of order');
   await expect(fal.checkKeys({ FAL_API_KEY: ' ' })).rejects.toThrow('Missing Fal AI key');
 });

@@ -170,13 +170,13 @@ const operation = { name: 'models/veo/operations/a' };
 
 test('an operation of Veo is known before the first wait, and asked for until it ends', async () => {
   const { settings } = createGenerationBench();
-  await sandbox.misbehave(PREDICT, { answer: operation });
-  await sandbox.misbehave(OPERATION, { answer: operation });
-  await sandbox.misbehave(OPERATION, { status: 503 });
-  await sandbox.misbehave(OPERATION, { nonsense: true });
+  await sandbox.addFault(PREDICT, { answer: operation });
+  await sandbox.addFault(OPERATION, { answer: operation });
+  await sandbox.addFault(OPERATION, { status: 503 });
+  await sandbox.addFault(OPERATION, { nonsense: true });
   const uri = `${sandbox.url}/gemini/v1beta/files/a:download?alt=media`;
   const response = { generateVideoResponse: { generatedSamples: [{ video: { uri } }] } };
-  await sandbox.misbehave(OPERATION, { answer: { ...operation, done: true, response } });
+  await sandbox.addFault(OPERATION, { answer: { ...operation, done: true, response } });
   const video = { prompt: 'A fox', apiKey, duration: 4, modelId: 'veo-3.1-lite', onStatus };
   const debug = { debugImagesDir: settings.IMAGES_DIR, debugNodeId: '../n' };
   const imageBase64 = await picture(50, 50);
@@ -271,7 +271,7 @@ test.each([
 ] as const)(
   'a submission (%s, %s) that meets %o is not repeated',
   async (kind, route, fault, error) => {
-    await sandbox.misbehave(route, fault);
+    await sandbox.addFault(route, fault);
     await expect(submissions[kind]()).rejects.toMatchObject(error);
     expect(await sandbox.requests(route)).toHaveLength(1);
   },
@@ -280,7 +280,7 @@ test.each([
 test('an order that came too early comes again when Google says', async () => {
   const details = [{ '@type': 'type.googleapis.com/google.rpc.RetryInfo', retryDelay: '0.2s' }];
   const error = { code: 429, message: 'Quota exceeded', status: 'RESOURCE_EXHAUSTED', details };
-  await sandbox.misbehave(INTERACT, { status: 429, answer: { error } });
+  await sandbox.addFault(INTERACT, { status: 429, answer: { error } });
   await submissions.omni();
   expect(events[1]).toMatchObject({ phase: 'queued', label: 'Google is busy' });
   expect(await sandbox.requests(INTERACT)).toHaveLength(2);
@@ -288,14 +288,14 @@ test('an order that came too early comes again when Google says', async () => {
 
 test('an answer before its video is waited for, and only Google ends the wait', async () => {
   const early = { id: 'v1_a', status: 'in_progress' };
-  await sandbox.misbehave(INTERACT, { answer: early });
-  await sandbox.misbehave(INTERACTION, { status: 429 });
-  await sandbox.misbehave(INTERACTION, { answer: early });
-  await sandbox.misbehave(INTERACTION, { answer: { id: 'v1_a', output_video: { data } } });
+  await sandbox.addFault(INTERACT, { answer: early });
+  await sandbox.addFault(INTERACTION, { status: 429 });
+  await sandbox.addFault(INTERACTION, { answer: early });
+  await sandbox.addFault(INTERACTION, { answer: { id: 'v1_a', output_video: { data } } });
   expect(await submissions.omni()).toMatchObject({ media: { bytes }, interactionId: 'v1_a' });
 
   const error = { message: 'Unsafe prompt' };
-  await sandbox.misbehave(INTERACT, { answer: { id: 'v1_b', status: 'failed', error } });
+  await sandbox.addFault(INTERACT, { answer: { id: 'v1_b', status: 'failed', error } });
   const failed = await submissions.omni().catch((error) => error);
   expect([failed.providerError, hasTaskEnded(failed)]).toEqual([error, true]);
   expect(failed.message).toBe('Gemini Omni response did not include video data or a video URI');
@@ -316,7 +316,7 @@ test.each([
   ],
   [{ response: { generatedVideos: [{ video: {} }] } }, 'No video data in response'],
 ])('an operation that ends with %o fails', async (end, message) => {
-  await sandbox.misbehave(PREDICT, { answer: { name: 'operations/a', done: true, ...end } });
+  await sandbox.addFault(PREDICT, { answer: { name: 'operations/a', done: true, ...end } });
   await expect(submissions.veo()).rejects.toMatchObject({ message, requestSummary: {} });
 });
 
@@ -353,7 +353,7 @@ test.each([
   // What the person sent, and what was made before, is no result.
   [{ steps: [made(data), sent] }, { status: 'error' }],
 ])('an interaction %o is read as %o', async (answer, record) => {
-  await sandbox.misbehave(INTERACTION, { answer });
+  await sandbox.addFault(INTERACTION, { answer });
   const read = await getGeminiOmniInteractionRecord({ interactionId: 'v1_a', apiKey });
   expect(read).toMatchObject({ ...record, raw: answer });
 });
@@ -361,7 +361,7 @@ test.each([
 test('the picture of an interaction is read as well', async () => {
   const content = [{ type: 'image', mime_type: 'image/jpeg', data }];
   const steps = [{ type: 'model_output', content }];
-  await sandbox.misbehave(INTERACTION, { answer: { steps } });
+  await sandbox.addFault(INTERACTION, { answer: { steps } });
   const interaction = { interactionId: 'v1_a', apiKey, mediaType: 'image' } as const;
   expect(await getGeminiOmniInteractionRecord(interaction)).toMatchObject({
     status: 'success',
@@ -393,7 +393,7 @@ test.each([
     { status: 'success', videoBuffer: bytes },
   ],
 ])('an operation %o is read as %o', async (answer, record) => {
-  await sandbox.misbehave(OPERATION, { answer });
+  await sandbox.addFault(OPERATION, { answer });
   const operationName = '/models/veo/operations/a';
   const read = await getGoogleVeoOperationRecord({ operationName, apiKey });
   expect(read).toMatchObject({ ...record, raw: answer });
@@ -414,16 +414,16 @@ test('an upload is waited for, and a file that stays in preparation ends the wai
   const motionReferenceUrl = dataUrl('video/mp4', bytes);
   const extend = { prompt: '', apiKey, motionReferenceUrl, onStatus };
   const file = { name: 'files/a', state: { name: 'PROCESSING' } };
-  await sandbox.misbehave(UPLOAD, { answer: { file } });
-  await sandbox.misbehave(FILE, { answer: { name: 'files/a' }, times: 121 });
+  await sandbox.addFault(UPLOAD, { answer: { file } });
+  await sandbox.addFault(FILE, { answer: { name: 'files/a' }, times: 121 });
   await expect(generateGeminiOmniVideo(extend)).rejects.toThrow(
     'Timed out waiting for Google video upload to become ACTIVE',
   );
   expect(await sandbox.requests(FILE)).toHaveLength(121);
   expect(events.at(-1)).toMatchObject({ detail: 'File processing poll 121' });
 
-  await sandbox.misbehave(UPLOAD, { answer: { file } });
-  await sandbox.misbehave(FILE, { answer: { ...file, state: 'FAILED' } });
+  await sandbox.addFault(UPLOAD, { answer: { file } });
+  await sandbox.addFault(FILE, { answer: { ...file, state: 'FAILED' } });
   await expect(generateGeminiOmniVideo(extend)).rejects.toMatchObject({
     message: 'Gemini Files API processing failed for Google video upload',
     requestSummary: { fileName: 'files/a', label: 'Google video upload' },
@@ -435,7 +435,7 @@ test('a video whose request breaks off is paid once, and comes to the library', 
   const { call, jobs, settings, files } = createGenerationBench();
   const service = createGenerationService({ jobs, providers: [google] });
   settings.GEMINI_API_KEY = apiKey;
-  await sandbox.misbehave('GET /gemini/download/:id', { status: 503, times: 3 });
+  await sandbox.addFault('GET /gemini/download/:id', { status: 503, times: 3 });
   const node = { workflowId: 'w', nodeId: 'n', jobId: 'job' };
   const film = { prompt: 'A fox', resolution: '360p', duration: 3 };
   const body = { ...node, ...film, videoModel: 'gemini-omni' };
@@ -484,9 +484,9 @@ test('"Auto" follows the input picture, and the answer tells how to go on', asyn
 test('a key is checked with Google', async () => {
   const models = 'GET /gemini/v1/models';
   await google.checkKeys({ GEMINI_API_KEY: apiKey });
-  await sandbox.misbehave(models, { status: 400, message: 'API key not valid.' });
+  await sandbox.addFault(models, { status: 400, message: 'API key not valid.' });
   await expect(google.checkKeys({ GEMINI_API_KEY: apiKey })).rejects.toThrow('API key not valid.');
-  await sandbox.misbehave(models, { nonsense: true, status: 502 });
+  await sandbox.addFault(models, { nonsense: true, status: 502 });
   await expect(google.checkKeys({ GEMINI_API_KEY: apiKey })).rejects.toThrow(
     'Google API error: HTTP 502',
   );

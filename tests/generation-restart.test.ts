@@ -78,7 +78,7 @@ test.each([
         body: JSON.stringify(request),
       });
     // Omni's task is known only when its video is ready.
-    await sandbox.misbehave('GET /gemini/v1beta/files/:name', { delayMs: 2000 });
+    await sandbox.addFault('GET /gemini/v1beta/files/:name', { delayMs: 2000 });
     const broken = generate(killed).catch(() => 'broken');
     await statusWhen(killed, ({ providerTaskId }) => Boolean(providerTaskId));
     backend.kill('SIGKILL');

@@ -18,10 +18,10 @@ const PASTE = `{
   document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
 }`;
 
-/** Each page of a test's browser believes that it is in front all the time. */
+/** Tells a page that it came to the front, because the test's browser doesn't send this event. */
 const comeToFront = (page: Page) => page.evaluate('window.dispatchEvent(new Event("focus"))');
 
-/** As the browser's own "Duplicate" does it: with a copy of all that the tab remembers. */
+/** Duplicates a tab as browsers do, including a copy of its session storage. */
 async function duplicate(page: Page) {
   const opened = page.waitForEvent('popup');
   await page.evaluate('void window.open(location.href)');
@@ -37,13 +37,13 @@ async function rename(page: Page, name: string) {
   await saved(page).waitFor();
 }
 
-/** Everything that a project's file says. */
+/** The contents of the project files. */
 function projects() {
   const folder = join(served.profile.libraryDir, 'workflows');
   return readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
 }
 
-/** Replaces the editor's script, as a new build does. */
+/** Replaces the editor's script by one with another name, as a new build does. */
 function installNewerBuild() {
   const assets = join(served.pageDir, 'assets');
   for (const name of readdirSync(assets).filter((file) => /^ImageEditModal.*js$/.test(file))) {
@@ -68,7 +68,7 @@ test('two tabs lose no word, order nothing twice, and each opens its own project
   await words(page).fill('A lantern');
   await rename(page, 'Lanterns');
 
-  // Both write, and neither can save.
+  // Both tabs have changes and can't save them.
   const copy = await duplicate(page);
   await expect.poll(() => words(copy).inputValue()).toBe('A lantern');
   const context = page.context();
@@ -93,14 +93,14 @@ test('two tabs lose no word, order nothing twice, and each opens its own project
     expect(projects().filter((file) => file.includes(text))).toHaveLength(1);
   }
 
-  // Each has a project of its own now.
+  // After the copy was saved, each tab has another project.
   await page.reload();
   await expect.poll(() => title(page)).toBe('Lanterns');
   await copy.reload();
   await expect.poll(() => title(copy)).toBe('Lanterns (copy)');
   await copy.close();
 
-  // What one tab has made, the other shows before it orders.
+  // A tab shows the results of the other before it orders something itself.
   await page.getByTestId('canvas-background').dblclick({ position: { x: 860, y: 90 } });
   await page.getByTestId('context-menu-item-image').click();
   await page.getByTestId('node-prompt-input').fill('A heron');
@@ -120,14 +120,15 @@ test('two tabs lose no word, order nothing twice, and each opens its own project
   await picture(second).waitFor();
   expect(await submissions(served.profile, 'A heron')).toBe(1);
 
-  // The server has a newer build, and this page still its own.
+  // The server gets a newer build while the page still runs the old one.
   installNewerBuild();
   await picture(second).click({ button: 'right' });
   await second.getByTestId('context-menu-item-edit').click();
   await second.getByTestId('image-edit-cancel').click();
   await second.getByTestId('image-edit-cancel-discard').click();
 
-  // Without room for its record nothing is ordered, and the words reach the project all the same.
+  // With a full storage, orders are refused because they can't be recorded, but the prompt is still
+  // saved.
   await second.evaluate(FILL_STORAGE);
   await second.getByTestId('canvas-background').dblclick({ position: { x: 90, y: 90 } });
   await second.getByTestId('context-menu-item-image').click();

@@ -5,7 +5,6 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import {
   type Application,
-  browsersHaveEnded,
   createProfile,
   openWindowOf,
   type Profile,
@@ -14,12 +13,13 @@ import {
   signUp,
   startApplication,
   startShell,
+  waitForBrowsersToEnd,
 } from './kit/application.ts';
 import { askShell, invokeShell } from './kit/ask-shell.ts';
 import { imageOf, installApplication, makeNewerVersion } from './kit/install-application.ts';
 import { startUpdateFeed } from './kit/update-feed.ts';
 
-/** On other systems the packed program is Electron's own. */
+/** These tests replace Electron's program, which only works on Linux. */
 const onLinux = test.runIf(process.platform === 'linux');
 
 const SECRET = 'a-secret-of-the-build';
@@ -55,7 +55,8 @@ onLinux('an icon opens it, a picture is there again, and a sign-in link arrives'
   await application.window.getByTestId('node-prompt-input').fill('A fox in the snow');
   await application.window.getByTestId('node-generate-button').click();
   await application.window.getByRole('img', { name: 'Generated' }).waitFor();
-  // It would say first that FFmpeg is missing, which an icon's environment doesn't lead to.
+  // The application has found FFmpeg without the PATH of a terminal. Otherwise the error would say that
+  // it is missing.
   const frame = { videoUrl: '/library/videos/none.mp4', timeSeconds: 0 };
   expect(await invokeShell(application.window, 'freeze-frame', frame)).toMatchObject({
     ok: false,
@@ -97,7 +98,7 @@ onLinux(
     const newer = await openWindowOf(profile);
     onTestFinished(async () => {
       process.kill(Number(readFileSync(join(profile.folder, 'newest.pid'), 'utf8')), 'SIGKILL');
-      await browsersHaveEnded(profile);
+      await waitForBrowsersToEnd(profile);
     });
     await newer.window.getByTestId('canvas-node-card').click();
     const words = newer.window.getByTestId('node-prompt-input');

@@ -80,21 +80,21 @@ test('a picture remembers who made it', async () => {
 test('a refusal with the status of a success is one; a lost answer may have cost', async () => {
   const order = { modelId: 'kie-seedream-5-pro', prompt: 'A boat', apiKey };
   const refusal = { code: 402, msg: `Add credits for ${apiKey}` };
-  await sandbox.misbehave(CREATE, { answer: refusal });
+  await sandbox.addFault(CREATE, { answer: refusal });
   await expect(generateKieImage(order)).rejects.toMatchObject({
     message: 'Kie Seedream 5 Pro API error: Add credits for [redacted]',
     statusCode: 402,
   });
-  await sandbox.misbehave(CREATE, { nonsense: true });
+  await sandbox.addFault(CREATE, { nonsense: true });
   await expect(generateKieImage(order)).rejects.toMatchObject({ code: 'SERVICE_ANSWER_LOST' });
 });
 
 test('only Kie’s word on the task ends it', async () => {
   const order = { modelId: 'kie-kling-3.0', prompt: 'A boat', duration: 4, apiKey };
-  await sandbox.misbehave(READ, { answer: { code: 500, msg: 'Busy' } });
-  await sandbox.misbehave(READ, { drop: true });
+  await sandbox.addFault(READ, { answer: { code: 500, msg: 'Busy' } });
+  await sandbox.addFault(READ, { drop: true });
   expect(await generateKieVideo(order)).toMatchObject({ videoUrl: expect.stringMatching(/mp4$/) });
-  await sandbox.misbehave(READ, {
+  await sandbox.addFault(READ, {
     answer: { code: 501, data: { state: 'FAILED', failMsg: 'Dark' } },
   });
   await expect(generateKieVideo(order)).rejects.toMatchObject({
@@ -117,15 +117,15 @@ test('Veo is ordered and read at addresses of its own', async () => {
   const ask = () => getKieJobTaskRecord({ taskId, modelId: ' KIE-VEO3 ', apiKey });
   expect(await ask()).toMatchObject({ status: 'success', resultUrls: [videoUrl] });
   const answer = { code: 200, data: { successFlag: 3, errorMessage: 'Too dark' } };
-  await sandbox.misbehave('GET /kie/api/v1/veo/record-info', { answer });
+  await sandbox.addFault('GET /kie/api/v1/veo/record-info', { answer });
   expect(await ask()).toMatchObject({ status: 'error', errorMessage: 'Too dark' });
 });
 
 test('an upload is tried twice where it may help, and large ones go as files', async () => {
   const upload = (mediaBase64: string) => uploadBase64MediaToKie({ mediaBase64, apiKey });
-  await sandbox.misbehave(UPLOAD, { status: 503 });
+  await sandbox.addFault(UPLOAD, { status: 503 });
   expect(await upload(PICTURE)).toMatch(/input_.+\.png$/);
-  await sandbox.misbehave(UPLOAD, { answer: { code: 400, msg: 'Broken file' } });
+  await sandbox.addFault(UPLOAD, { answer: { code: 400, msg: 'Broken file' } });
   await expect(upload(PICTURE)).rejects.toThrow('Failed to upload media to Kie: Broken file');
   expect(await notesOf(UPLOAD)).toHaveLength(3);
   const large = Buffer.alloc(9_000_000).toString('base64');
@@ -137,7 +137,7 @@ test('an upload is tried twice where it may help, and large ones go as files', a
 test('an upload that is never answered costs nothing', async () => {
   const { timeout } = AbortSignal;
   vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(Math.ceil(ms / 100)));
-  await sandbox.misbehave(UPLOAD, { stall: true, times: 2 });
+  await sandbox.addFault(UPLOAD, { stall: true, times: 2 });
   const order = { modelId: 'nano-banana-2', imageBase64Array: [PICTURE], apiKey };
   await expect(generateKieImage(order)).rejects.toThrow('nothing was ordered');
   expect(await sandbox.requests(CREATE)).toEqual([]);
@@ -237,6 +237,6 @@ test.each([
 test('the credits tell of a good key', async () => {
   expect(await readKieCredits(apiKey)).toBe(12345);
   const answer = { code: 401, msg: 'Unauthorized' };
-  await sandbox.misbehave('GET /kie/api/v1/chat/credit', { answer });
+  await sandbox.addFault('GET /kie/api/v1/chat/credit', { answer });
   await expect(readKieCredits(apiKey)).rejects.toMatchObject({ statusCode: 401 });
 });

@@ -18,9 +18,9 @@ import { EMPTY_DOCUMENT } from '../src/document/document.ts';
 import { indexNodes } from '../src/document/node-index.ts';
 import { type Canvas, createCanvas, canvas as wholeCanvas } from '../src/document/store.ts';
 import { apply } from '../src/document/transactions/testing.ts';
+import { captureOrder, isServed, MEDIA, OTHER_MEDIA } from './kit/captured-orders.ts';
 import { makeNode } from './kit/make-node.ts';
 import { active, orderNode, pressGenerate } from './kit/press-generate.ts';
-import { isServed, MEDIA, OTHER_MEDIA, tellService } from './kit/told-services.ts';
 
 beforeAll(() => {
   for (const level of ['error', 'warn', 'log', 'debug'] as const) {
@@ -102,7 +102,7 @@ test.each<{ type: 'Image' | 'Video'; inputs: Input[]; videoMode?: VideoMode }>([
         );
         const [request] = requests;
         expect(request, `${id} with ${JSON.stringify(option)}`).toBeDefined();
-        const order = isServed(provider) ? await tellService(request!) : JSON.stringify(request);
+        const order = isServed(provider) ? await captureOrder(request!) : JSON.stringify(request);
         expect(order, `${id} with ${JSON.stringify(option)}`).not.toBe('');
         return `${requests.length} ${order}`;
       };
@@ -193,7 +193,7 @@ test.each([
         const canvas = place({ ...node!, id: 'node' }, needsPicture ? ['Image'] : []);
         const [request] = await orderNode(canvas, takeLastFrame);
         expect(request, `${id}: ${canvas.getNode('node')?.errorMessage}`).toBeDefined();
-        return tellService(request!);
+        return captureOrder(request!);
       };
       // With a picture to start from, that may decide the shape.
       if (!needsPicture) await expectToldApart(id, each('aspectRatio', aspectRatios), order);
@@ -221,7 +221,7 @@ test('what outside agents are offered is sent as it was chosen', async () => {
         ...(needsPicture && { imageBase64: MEDIA.Image }),
       };
       checkParameters(parameters, model);
-      return tellService(buildRequest(parameters));
+      return captureOrder(buildRequest(parameters));
     };
     if (!needsPicture)
       await expectToldApart(id, each('aspectRatio', model.aspectRatios ?? []), order);

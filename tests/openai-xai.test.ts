@@ -119,7 +119,7 @@ test('xAI draws and edits, and the task is known before the first look at it', a
 });
 
 test('where xAI takes no task, the pictures come with the answer', async () => {
-  await sandbox.misbehave(XAI_EDIT, { status: 400, message: 'Unknown field "deferred"' });
+  await sandbox.addFault(XAI_EDIT, { status: 400, message: 'Unknown field "deferred"' });
   const { media, taskId } = await generateXAIImage({
     prompt: 'A fox',
     apiKey,
@@ -130,7 +130,7 @@ test('where xAI takes no task, the pictures come with the answer', async () => {
 });
 
 test('an order that is turned away for a moment comes back, and is paid once', async () => {
-  await sandbox.misbehave(OPENAI, { status: 429, retryAfter: 1, message: 'Slow down' });
+  await sandbox.addFault(OPENAI, { status: 429, retryAfter: 1, message: 'Slow down' });
   const events: ProviderStatusEvent[] = [];
   const onStatus = (event: ProviderStatusEvent) => events.push(event);
   expect(await generateOpenAIImage({ prompt: 'A fox', apiKey, onStatus })).toBeInstanceOf(Buffer);
@@ -177,7 +177,7 @@ test.each([
     { message: expect.stringContaining('may have been charged') },
   ],
 ])('%s is sent once, whatever happens to it', async (route, generate, fault, error) => {
-  await sandbox.misbehave(route, fault);
+  await sandbox.addFault(route, fault);
   await expect(generate()).rejects.toMatchObject(error);
   expect(await sent(route)).toHaveLength(1);
 });
@@ -212,7 +212,7 @@ test.each([
   [{ status: 'failed', error: { message: 'Too wild' } }, 'xAI video failed: Too wild', 'Too wild'],
   [{ status: 'expired' }, 'xAI video expired: expired', 'xAI video expired'],
 ])('a video that ends as %o', async (answer, message, errorMessage) => {
-  await sandbox.misbehave(XAI_STATUS, { answer, times: 2 });
+  await sandbox.addFault(XAI_STATUS, { answer, times: 2 });
   await expect(xaiVideo()).rejects.toThrow(message);
   expect(await getXAIVideoTaskRecord({ requestId: 'a/b', apiKey })).toMatchObject({
     status: 'error',
@@ -222,28 +222,28 @@ test.each([
 });
 
 test('a video done without an address leaves its task to a later look', async () => {
-  await sandbox.misbehave(XAI_STATUS, { answer: { status: 'done' } });
+  await sandbox.addFault(XAI_STATUS, { answer: { status: 'done' } });
   const look = getXAIVideoTaskRecord({ requestId: 'one', apiKey });
   await expect(look).rejects.toThrow('xAI video completed but returned no video URL');
 });
 
 test('what xAI holds back by its rules is told, and takes no other picture with it', async () => {
   const withheld = { url: null, respect_moderation: false };
-  await sandbox.misbehave(XAI_STATUS, { answer: { status: 'done', video: withheld } });
+  await sandbox.addFault(XAI_STATUS, { answer: { status: 'done', video: withheld } });
   await expect(xaiVideo()).rejects.toThrow('xAI held this video back by its content rules.');
 
   const status = 'GET /xai/v1/images/:id';
   const order = { prompt: 'A fox', apiKey, variations: 2 };
   const url = 'https://example.com/a.jpg';
-  await sandbox.misbehave(status, { answer: { status: 'done', data: [withheld, { url }] } });
+  await sandbox.addFault(status, { answer: { status: 'done', data: [withheld, { url }] } });
   expect((await generateXAIImage(order)).media).toEqual([
     { withheld: expect.stringContaining('xAI held this image back') },
     { url },
   ]);
-  await sandbox.misbehave(status, { answer: { status: 'done', data: [withheld, { url }] } });
+  await sandbox.addFault(status, { answer: { status: 'done', data: [withheld, { url }] } });
   const recovered = mediaOfTask('image', await readXaiTask('images', 'task', apiKey));
   expect(recovered).toEqual([{ withheld: expect.any(String) }, { url }]);
-  await sandbox.misbehave(status, { answer: { status: 'done', data: [withheld, withheld] } });
+  await sandbox.addFault(status, { answer: { status: 'done', data: [withheld, withheld] } });
   await expect(generateXAIImage(order)).rejects.toThrow('xAI held this image back');
 });
 
@@ -253,8 +253,8 @@ test('a picture and a video whose status meets trouble are paid once and come', 
   settings.XAI_API_KEY = apiKey;
   const { generateVideoHandler, generateImageHandler } = createGenerationService({ jobs });
   for (const route of [XAI_STATUS, 'GET /xai/v1/images/:id']) {
-    await sandbox.misbehave(route, { drop: true });
-    await sandbox.misbehave(route, { status: 502, message: 'Bad gateway' });
+    await sandbox.addFault(route, { drop: true });
+    await sandbox.addFault(route, { status: 502, message: 'Bad gateway' });
   }
   const order = { prompt: 'A fox', workflowId: 'w', nodeId: 'n', resolution: '480p' };
   const film = { ...order, videoModel: 'grok-imagine-video-1.5', duration: 1, jobId: 'film' };

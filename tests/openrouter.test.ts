@@ -89,7 +89,7 @@ test('a clip is ordered once, followed, and fetched without the key from other h
   expect(events[0]).toMatchObject({ phase: 'submitting', providerTaskId: clip.providerTaskId });
 
   const elsewhere = 'https://storage.example/clip.mp4';
-  await sandbox.misbehave(STATUS, {
+  await sandbox.addFault(STATUS, {
     answer: { status: 'completed', unsigned_urls: [elsewhere], usage: { cost: 'abc' } },
   });
   const record = await getOpenRouterVideoTaskRecord({ taskId: clip.providerTaskId, apiKey });
@@ -101,15 +101,15 @@ test('a job is read where OpenRouter keeps it, and nowhere else', async () => {
   const order = { modelId: 'openrouter-wan-3', apiKey, prompt: 'A boat' };
   const { providerTaskId: id } = await generateOpenRouterVideo(order);
   const polling_url = `/openrouter/v1/videos/${id}?region=eu`;
-  await sandbox.misbehave(VIDEOS, { answer: { id: 'regional', polling_url } });
+  await sandbox.addFault(VIDEOS, { answer: { id: 'regional', polling_url } });
   const clip = await generateOpenRouterVideo(order);
   expect(clip.providerTaskId).toBe(sandbox.url + polling_url);
   const record = await getOpenRouterVideoTaskRecord({ taskId: clip.providerTaskId, apiKey });
   expect(record.status).toBe('success');
 
-  await sandbox.misbehave(STATUS, { answer: { status: 'failed', error: 'Found by its id' } });
+  await sandbox.addFault(STATUS, { answer: { status: 'failed', error: 'Found by its id' } });
   const answer = { id: 'foreign', polling_url: 'https://example.com/videos/foreign' };
-  await sandbox.misbehave(VIDEOS, { answer });
+  await sandbox.addFault(VIDEOS, { answer });
   await expect(generateOpenRouterVideo(order)).rejects.toThrow('Found by its id');
 });
 
@@ -127,12 +127,12 @@ test.each([
 
 test('a refusal and a failed task are told in the service’s words, without the key', async () => {
   const image = { modelId: 'openrouter-muse-image', apiKey, prompt: 'A boat' };
-  await sandbox.misbehave(IMAGES, { status: 402, message: `Add credits for ${apiKey}` });
+  await sandbox.addFault(IMAGES, { status: 402, message: `Add credits for ${apiKey}` });
   await expect(generateOpenRouterImage(image)).rejects.toMatchObject({
     statusCode: 402,
     message: 'OpenRouter image generation failed: Add credits for [redacted]',
   });
-  await sandbox.misbehave(STATUS, { answer: { status: 'failed', error: 'Too dark' } });
+  await sandbox.addFault(STATUS, { answer: { status: 'failed', error: 'Too dark' } });
   const video = generateOpenRouterVideo({ modelId: 'openrouter-wan-3', apiKey, prompt: 'A boat' });
   await expect(video).rejects.toMatchObject({
     taskEnded: true,
@@ -142,10 +142,10 @@ test('a refusal and a failed task are told in the service’s words, without the
 
 test('a picture without data leaves the others, and an answer that is none is told as such', async () => {
   const image = { modelId: 'openrouter-muse-image', apiKey, prompt: 'A boat', variations: 2 };
-  await sandbox.misbehave(IMAGES, { answer: { data: [{ b64_json: btoa('picture') }, {}] } });
+  await sandbox.addFault(IMAGES, { answer: { data: [{ b64_json: btoa('picture') }, {}] } });
   const { media } = await generateOpenRouterImage(image);
   expect(media).toMatchObject([{ extension: 'png' }, { withheld: expect.any(String) }]);
-  await sandbox.misbehave(IMAGES, { nonsense: true });
+  await sandbox.addFault(IMAGES, { nonsense: true });
   await expect(generateOpenRouterImage(image)).rejects.toMatchObject({
     code: 'SERVICE_ANSWER_LOST',
   });
@@ -167,6 +167,6 @@ test('an ordinary key tells its own limit, a management key what the account has
     usage: 3.5,
   });
   const data = { total_credits: 20, total_usage: 12.5 };
-  await sandbox.misbehave('GET /openrouter/v1/credits', { answer: { data } });
+  await sandbox.addFault('GET /openrouter/v1/credits', { answer: { data } });
   expect(await readOpenRouterBalance(apiKey)).toMatchObject({ amount: 7.5, scope: 'account' });
 });

@@ -21,7 +21,7 @@ async function chooseModel(provider: string, model: string) {
   await find(`model-picker-option-${provider}-${model}`).click();
 }
 
-/** In API Providers, which closes then. */
+/** Enters an OpenAI key in "API Providers" and closes it. */
 async function connectOpenAi() {
   await find('api-provider-key-openai').fill('sk-own-secret-4321');
   await press('Enter');
@@ -80,7 +80,7 @@ test('what is generated together costs only what was chosen, on the account that
   const gateway = await fetch(`${running.profile.gateway.url}/sandbox/requests`);
   expect(await gateway.json()).toEqual([]);
 
-  // The chosen model is there again with its key.
+  // With its key, the chosen model is available again.
   await connectOpenAi();
   await expect.poll(() => failures.count()).toBe(0);
   await generateAll();
@@ -102,7 +102,7 @@ test('a shape that a reference changes is told where one presses Generate', asyn
   await window.mouse.move(from!.x + from!.width / 2, from!.y + from!.height / 2);
   await window.mouse.down();
   await window.mouse.move(to!.x + 60, to!.y + 60, { steps: 8 });
-  // Longer than a click.
+  // Waits longer than a double click takes.
   await window.waitForTimeout(250);
   await window.mouse.up();
   await window.mouse.click(to!.x + 60, to!.y + 60);

@@ -12,7 +12,7 @@ test('somebody connects a provider by keyboard, draws with it, and disconnects i
   await signUp(window);
   await window.keyboard.press('Control+,');
 
-  await running.providers.misbehave('GET /openai/v1/models', {
+  await running.providers.addFault('GET /openai/v1/models', {
     status: 401,
     message: 'Incorrect API key',
   });

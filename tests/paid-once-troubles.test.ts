@@ -33,7 +33,7 @@ beforeEach(() => {
   }
 });
 
-/** Morlavex with a project, without its window, and with a clock that the test can move. */
+/** Starts the application without its window, with a project and a movable clock. */
 async function openApplication(folder = temporaryFolder('paid-once'), settings: object = {}) {
   const world = await startWorld(folder, KEYS);
   const clock = createMovedClock(folder);
@@ -85,34 +85,34 @@ async function openApplication(folder = temporaryFolder('paid-once'), settings: 
       const envelope = await shell.ask('generation-status', { nodeId: 'fox', workflowId, jobId });
       return envelope?.ok ? (envelope.value as GenerationStatusResponse) : undefined;
     },
-    /** The card once nothing is made for it any more. */
+    /** Waits until the node is no longer being generated, and returns it. */
     cardAtRest: () =>
       vi.waitUntil(() => {
         const node = page.canvas.getNode('fox');
         return node && !isNodeAtWork(node) && node;
       }, PATIENCE),
-    /** Some services are asked for their tasks where they take orders. */
+    /** Counts the orders, without status requests, which some services take on the same route. */
     countOrders: async () =>
       (await world.orders()).filter(({ notes }) => JSON.stringify(notes).includes('A fox')).length,
   };
 }
 
 test.each([
-  // Its tasks are named before they are ordered.
+  // The ids of its tasks are chosen before the order, so the result can still be fetched.
   { imageModel: 'runware-ideogram-4-turbo', card: { status: 'success' } },
   { imageModel: 'gpt-image-2', card: { status: 'error', errorMessage: CHARGED } },
 ])('$imageModel fails after it has taken the order', async ({ imageModel, card }) => {
   const { world, addNode, press, cardAtRest, countOrders } = await openApplication();
   await addNode({ imageModel });
   for (const route of ['POST /runware/v1', 'POST /openai/v1/images/generations']) {
-    await world.misbehave('providers', route, { fail: 503 });
+    await world.addFault('providers', route, { fail: 503 });
   }
   press();
   expect(await cardAtRest()).toMatchObject(card);
   expect(await countOrders()).toBe(1);
 });
 
-/** The host of the finished pictures, which can't deliver the second one. */
+/** Starts a host for finished pictures that fails to deliver the second one. */
 async function startHost(size = 0) {
   const picture = Buffer.from(PNG.split(',')[1]!, 'base64');
   const body = Buffer.concat([picture, Buffer.alloc(size)]);
@@ -133,7 +133,7 @@ test.each([{ isCancelled: false }, { isCancelled: true }])(
     const application = await openApplication(undefined, { MORLAVEX_FILES_URL: url });
     const { world, clock, status, cardAtRest } = application;
     const images = [1, 2, 3, 4].map((number) => ({ url: `${url}/${number}` }));
-    await world.misbehave('providers', FAL_RESULT, { answer: { images }, times: 1000 });
+    await world.addFault('providers', FAL_RESULT, { answer: { images }, times: 1000 });
     await application.addNode({ imageModel: 'fal-nano-banana-pro', variationCount: 4 });
     application.press();
     await vi.waitUntil(
@@ -168,8 +168,8 @@ test.skipIf(!disk)('a full disk costs nothing, and a result that came too late w
 
   disk!.makeRoom();
   const images = [{ url: `${url}/1` }];
-  await world.misbehave('providers', FAL_RESULT, { answer: { images }, times: 1000 });
-  // Enough for the records, but not for the picture.
+  await world.addFault('providers', FAL_RESULT, { answer: { images }, times: 1000 });
+  // The space is enough for the records, but not for the picture.
   disk!.fill(1_000_000);
   let deliveries = 0;
   host.on('request', () => {
@@ -177,7 +177,7 @@ test.skipIf(!disk)('a full disk costs nothing, and a result that came too late w
   });
   press();
   await vi.waitUntil(() => deliveries > 0, PATIENCE);
-  // The window asks every second here.
+  // Gives the window time for several status requests, one per second.
   await new Promise((done) => setTimeout(done, 8000));
   expect(deliveries).toBeLessThan(4);
   expect(await status()).toMatchObject({ status: 'pending' });
@@ -192,7 +192,7 @@ test('a second backend on the same library leaves the orders of the first alone'
   const { world, library, status, cardAtRest } = application;
   await application.addNode({ imageModel: 'gpt-image-2' });
   const order = 'POST /openai/v1/images/generations';
-  await world.misbehave('providers', order, { delayMs: 6000 });
+  await world.addFault('providers', order, { delayMs: 6000 });
   application.press();
   await vi.waitUntil(async () => (await world.orders()).length === 1, PATIENCE);
   const program = join(import.meta.dirname, '../server/index.ts');
@@ -205,7 +205,7 @@ test('a second backend on the same library leaves the orders of the first alone'
     const [output] = await once(second.stdout, 'data');
     expect(String(output)).toContain('running on');
   }, PATIENCE);
-  // Right after its start it looks for orders that were left behind.
+  // Gives the application time to look for unfinished orders after its start.
   await new Promise((done) => setTimeout(done, 1000));
   expect(await status()).toMatchObject({ status: 'pending' });
   expect(await cardAtRest()).toMatchObject({ status: 'success' });
@@ -230,16 +230,16 @@ test.each([
   const application = await openApplication();
   const { world, clock, status, cardAtRest } = application;
   await application.addNode(fields);
-  await world.misbehave(server, route, { ...fault, times: 1000 });
+  await world.addFault(server, route, { ...fault, times: 1000 });
   application.press();
   await vi.waitUntil(async () => (await status())?.providerTaskId, PATIENCE);
   application.killBackend();
   await vi.waitUntil(async () => (await status())?.status === 'pending', PATIENCE);
   clock.move(30 * 60 * MINUTE);
-  // Time for a few more questions.
+  // Gives it time for a few more status requests.
   await new Promise((done) => setTimeout(done, 6000));
   expect(await status()).toMatchObject({ status: 'pending' });
-  await world.calmDown();
+  await world.removeFaults();
   clock.move(10 * MINUTE);
   expect(await cardAtRest()).toMatchObject({ status: 'success' });
   expect(await application.countOrders()).toBe(1);
@@ -254,7 +254,7 @@ test('an older copy of the library is put back: what was sent waits for the pers
   cpSync(library, copy, { recursive: true });
   await application.start();
   const unfinished = { answer: { status: 'IN_PROGRESS' }, times: 1000 };
-  await world.misbehave('providers', FAL_STATUS, unfinished);
+  await world.addFault('providers', FAL_STATUS, unfinished);
   application.press();
   await vi.waitUntil(async () => JSON.stringify(await queue()).includes('isSent'), PATIENCE);
   await application.kill();

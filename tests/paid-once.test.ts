@@ -32,8 +32,8 @@ vi.mock('../sandbox/gateway/pictures.ts', async (importOriginal) => {
 
 /**
  * People make pictures and clips with every service, draw and save, while processes are killed,
- * connections break and services fail. `PAID_ONCE_ROUNDS` asks for more than one round, and `PAID_ONCE_SEED` repeats
- * the troubles of one that failed.
+ * connections break and services fail. `PAID_ONCE_ROUNDS` asks for more than one round, and
+ * `PAID_ONCE_SEED` repeats the troubles of one that failed.
  */
 const ROUNDS = Number(process.env.PAID_ONCE_ROUNDS) || 1;
 const SEED = Number(process.env.PAID_ONCE_SEED) || Math.trunc(Math.random() * 1e6);
@@ -233,10 +233,10 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
     async function trouble() {
       while (isTroubled()) {
         await pause(random.between(20, 150));
-        await world.makeTrouble(random);
+        await world.addRandomFault(random);
         counts.troubles += 1;
       }
-      await world.calmDown();
+      await world.removeFaults();
     }
 
     const types = Array.from({ length: NODES }, (_, index) => (index % 2 ? 'video' : 'image'));

@@ -74,18 +74,18 @@ test.each([
     { taskEnded: true, statusCode: 504, message: 'Pika timed out while generating. Try again.' },
   ],
 ])('an order that meets %o goes out once and says why', async (fault, failure) => {
-  await sandbox.misbehave(ORDER, fault);
+  await sandbox.addFault(ORDER, fault);
   await expect(generatePikaVideo(CLIP)).rejects.toMatchObject(failure);
   expect(await sandbox.requests(ORDER)).toHaveLength(1);
 });
 
 test('only the word of Pika ends a job, and foreign hosts never see the key', async () => {
-  await sandbox.misbehave(LOOK, { status: 503, message: 'Busy' });
+  await sandbox.addFault(LOOK, { status: 503, message: 'Busy' });
   expect(await generatePikaVideo(CLIP)).toMatchObject({
     media: { url: expect.stringMatching(/mp4$/) },
   });
   const output = { videos: [{ url: 'https://cdn.test/a.mp4' }], url: 'https://cdn.test/b.mp4' };
-  await sandbox.misbehave(LOOK, { answer: { id: 'j', status: 'completed', output } });
+  await sandbox.addFault(LOOK, { answer: { id: 'j', status: 'completed', output } });
   expect((await getPikaJobRecord({ taskId: 'j', apiKey })).media).toEqual([
     { url: 'https://cdn.test/a.mp4' },
   ]);
@@ -106,19 +106,19 @@ test('an address that only this network can read is never passed on', async () =
 });
 
 test('whoever loses the connection while a picture goes up hears that nothing was ordered', async () => {
-  await sandbox.misbehave('POST /pika/v1/media/uploads', { drop: true });
+  await sandbox.addFault('POST /pika/v1/media/uploads', { drop: true });
   const order = { ...CLIP, imageBase64: PIXEL };
   await expect(generatePikaVideo(order)).rejects.toThrow('nothing was ordered');
   const { timeout } = AbortSignal;
   vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(Math.ceil(ms / 100)));
-  await sandbox.misbehave('POST /pika/v1/media/uploads', { stall: true });
+  await sandbox.addFault('POST /pika/v1/media/uploads', { stall: true });
   await expect(generatePikaVideo(order)).rejects.toThrow('nothing was ordered');
   expect(await sandbox.requests(ORDER)).toEqual([]);
 });
 
 test('a key is good when Pika looks for the job, and the service is offered where it has an address', async () => {
   await pika.checkKeys({ PIKA_API_KEY: apiKey });
-  await sandbox.misbehave(LOOK, { status: 403 });
+  await sandbox.addFault(LOOK, { status: 403 });
   await expect(pika.checkKeys({ PIKA_API_KEY: apiKey })).rejects.toThrow('Invalid Pika API key');
   for (const [address, isOffered] of [
     ['', false],

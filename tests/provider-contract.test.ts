@@ -186,8 +186,8 @@ test.each(withTasks)(
     const { order, look } = service;
     const { timeout } = AbortSignal;
     vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => timeout(Math.ceil(ms / 100)));
-    if (look === order) await sandbox.misbehave(order, { delayMs: 1 });
-    await sandbox.misbehave(look!, { stall: true });
+    if (look === order) await sandbox.addFault(order, { delayMs: 1 });
+    await sandbox.addFault(look!, { stall: true });
     const generated = await generate(service.model);
     expect(generated.resultUrl).toMatch(/^\/library\//);
     // Files are named by what is in them.
@@ -212,7 +212,7 @@ test.each(SERVICES)('$model: an order goes out once, whatever becomes of it', as
   const { model, order, nameless } = service;
   const meet = async (fault: object) => {
     await sandbox.reset();
-    await sandbox.misbehave(order, fault);
+    await sandbox.addFault(order, fault);
     const { resultUrl, error = resultUrl } = await generate(model);
     expect(await countOrders(service)).toBe(1);
     return error;

@@ -123,7 +123,7 @@ test.each([
   async (fault, error, stays) => {
     const { call } = await setUp();
     await call('keys/validate', openai);
-    await sandbox.misbehave(CHECK, fault);
+    await sandbox.addFault(CHECK, fault);
     const refused = { valid: false, error, isRefused: !stays };
     expect((await call('keys/validate', openai)).body).toEqual(refused);
     expect(Object.hasOwn(read('api-key-validations.json'), 'openai')).toBe(stays);
@@ -133,7 +133,7 @@ test.each([
 test('a refused key leaves the proof of another one alone', async () => {
   const { call } = await setUp();
   await call('keys/validate', openai);
-  await sandbox.misbehave(CHECK, { status: 401 });
+  await sandbox.addFault(CHECK, { status: 401 });
   await call('keys/validate', { ...openai, keys: { OPENAI_API_KEY: 'another' } });
   expect(read('api-key-validations.json')).toHaveProperty('openai');
 });
@@ -192,7 +192,7 @@ test('fal and Kie tell what is left to spend', async () => {
   await call('keys/save', { providerId: 'fal', keys: { FAL_API_KEY: KEY } });
   const balance = { amount: 24.5, currency: 'USD', scope: 'account' };
   expect((await call('keys/balance/fal')).body).toEqual({ balance });
-  await sandbox.misbehave('GET /fal/api/v1/account/billing', { status: 403 });
+  await sandbox.addFault('GET /fal/api/v1/account/billing', { status: 403 });
   expect(await call('keys/balance/fal')).toEqual({
     status: 403,
     body: { error: 'Fal balance requires an Admin API key' },
@@ -230,7 +230,7 @@ test('a service account is taken, opens its models, and is forgotten, without a 
   await start();
   expect([await offered(), (await draw()).status]).toEqual([5, 200]);
   const project = '/vertex/v1beta1/projects/:project/locations/:location';
-  await sandbox.misbehave(`POST ${project}/publishers/google/models/:method`, {
+  await sandbox.addFault(`POST ${project}/publishers/google/models/:method`, {
     status: 403,
     message: `No access for ${SERVICE_ACCOUNT}`,
   });

@@ -143,7 +143,7 @@ test.each([
 });
 
 test('without words from Gemini the first prompt stands in for its own', async () => {
-  await sandbox.misbehave(WORDS, { status: 500, times: 1 });
+  await sandbox.addFault(WORDS, { status: 500, times: 1 });
   const order = { name: 'Lake', sourceUrl: LAKE, promptCandidates: ['', 'A lake'] };
   expect((await ask('POST', '/library', order)).body.asset.prompt).toBe('A lake');
 });
@@ -175,7 +175,7 @@ test('what can not be kept is not ordered, and what was paid for is there at the
   expect(await sandbox.requests()).toEqual([]);
 
   rmSync(list);
-  await sandbox.misbehave(INTERACT, { delayMs: 500, times: 1 });
+  await sandbox.addFault(INTERACT, { delayMs: 500, times: 1 });
   const answer = ask('POST', '/library', order);
   await expect.poll(async () => (await sandbox.requests(WORDS)).length).toBe(1);
   writeFileSync(list, 'nonsense');

@@ -149,7 +149,7 @@ test('who closes while a reference is being made can finish it first', async () 
   await openForm(find('canvas-node-card').first());
   await addGoogleKey();
   const order = 'POST /gemini/v1beta/interactions';
-  await running.providers.misbehave(order, { delayMs: 8000, times: 1 });
+  await running.providers.addFault(order, { delayMs: 8000, times: 1 });
   await find('create-asset-name').press('Enter');
   await expect.poll(async () => (await running.providers.requests(order)).length).toBe(1);
 

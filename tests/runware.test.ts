@@ -76,7 +76,7 @@ test('a picture that failed leaves the others, and a trouble with the question i
     media: [{ url: drawn.imageURL }, { withheld: 'Too dark' }],
   });
   const ask = (orderedAt = 0) => getRunwareTaskRecord({ taskId: 'unknown', apiKey, orderedAt });
-  await sandbox.misbehave(ROUTE, { status: 429, message: 'Slow down' });
+  await sandbox.addFault(ROUTE, { status: 429, message: 'Slow down' });
   await expect(ask()).rejects.toMatchObject({ statusCode: 429 });
   const { status, errorMessage } = await ask();
   expect([status, errorMessage]).toEqual([
@@ -87,7 +87,7 @@ test('a picture that failed leaves the others, and a trouble with the question i
   expect(await ask(Date.now())).toMatchObject({ status: 'pending' });
 
   // The others never came.
-  await sandbox.misbehave(ROUTE, { times: 2, answer: { data: [drawn] } });
+  await sandbox.addFault(ROUTE, { times: 2, answer: { data: [drawn] } });
   const late = { ...wanted, apiKey, orderedAt: Date.now() - 60 * 60_000 };
   expect((await getRunwareTaskRecord({ ...late, orderedAt: Date.now() })).status).toBe('pending');
   expect((await getRunwareTaskRecord(late)).status).toBe('success');
@@ -95,13 +95,13 @@ test('a picture that failed leaves the others, and a trouble with the question i
 
 test('a refused clip ends at once, a lost answer leaves it to be asked for', async () => {
   const order = { modelId: 'runware-wan-3', prompt: 'A boat', duration: 2, apiKey };
-  await sandbox.misbehave(ROUTE, { status: 402, message: `Add credits for ${apiKey}` });
+  await sandbox.addFault(ROUTE, { status: 402, message: `Add credits for ${apiKey}` });
   await expect(generateRunwareVideo(order)).rejects.toMatchObject({
     taskEnded: true,
     statusCode: 402,
     message: 'Runware video generation failed: Add credits for [redacted]',
   });
-  await sandbox.misbehave(ROUTE, { cut: true });
+  await sandbox.addFault(ROUTE, { cut: true });
   const lost = await generateRunwareVideo(order).catch((error) => error);
   expect([lost.code, lost.taskEnded]).toEqual(['SERVICE_ANSWER_LOST', undefined]);
   expect(await generateRunwareVideo(order)).toMatchObject({

@@ -110,7 +110,7 @@ test('whoever lacks the key that may read a balance is shown how to make one', a
   await find('api-provider-validate-fal').click();
   await find('api-provider-delete-fal').waitFor();
   await find('api-provider-close').click();
-  await running.providers.misbehave('GET /fal/api/v1/account/billing', { status: 403 });
+  await running.providers.addFault('GET /fal/api/v1/account/billing', { status: 403 });
   await openTab('balance');
   await find('fal-admin-key-help').hover();
   const film = window.getByRole('tooltip').getByLabel('How to create and add a Fal Admin API key');

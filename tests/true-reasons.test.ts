@@ -21,7 +21,7 @@ import { mountSmallDisk } from './kit/full-disk.ts';
 import { makeNode } from './kit/make-node.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
-/** Which of several tabs this is doesn't matter here. */
+/** Replaces the module that finds the tab's id, which needs a browser. */
 vi.mock('../src/backend/browser/tab.ts', () => ({
   tab: { id: 'tab' },
   tabIsKnown: Promise.resolve(),
@@ -32,7 +32,7 @@ type Client = (baseUrl: string) => {
   setAgentDataConsent(idToken: string, accepted: boolean, version: string): Promise<unknown>;
 };
 
-// Written for a page, so the types of this folder don't know what they stand on.
+// These modules need the types of a browser, which aren't available in this folder.
 const { callShell } = await vi.importActual<{
   callShell(name: string, payload: object): Promise<unknown>;
 }>('../src/backend/shell.ts');
@@ -47,7 +47,7 @@ const KEY = 'sk-secret-of-ada-4711';
 const KEYS = Object.fromEntries(
   ['FAL', 'GEMINI', 'KIE', 'OPENAI', 'OPENROUTER'].map((name) => [`${name}_API_KEY`, KEY]),
 );
-/** What nobody may read in a sentence: keys, paths, and addresses of this computer. */
+/** The secrets that error messages must not contain: keys, paths and local addresses. */
 const SECRETS = /sk-secret|\/(?:tmp|root|home|work)\/|127\.0\.0\.1|localhost/;
 
 const sandbox = await shareProviderSandbox();
@@ -58,7 +58,7 @@ beforeEach(() => {
 });
 afterEach(() => vi.unstubAllGlobals());
 
-/** The same library behind a window of the desktop application and behind a page in a browser. */
+/** Opens a library for both a desktop window and a page in a browser. */
 async function openLibrary() {
   const { libraryDir, jobs } = createGenerationBench();
   const folders = mediaFoldersOf(libraryDir);
@@ -96,7 +96,7 @@ async function openLibrary() {
     },
   };
 
-  /** What a card says of a failure, and what an agent reads of it, in both places. */
+  /** The error messages on a card and for an agent, in the desktop application and in a browser. */
   async function readReasons(work: () => Promise<unknown>, imageModel?: string) {
     const told = new Set<string>();
     for (const enter of Object.values(ways)) {
@@ -146,7 +146,7 @@ test.each(Object.entries(SERVICES))('%s: what its service refuses', async (image
   for (const [fault, reason] of REFUSALS) {
     const told = await readReasons(async () => {
       await sandbox.reset();
-      await sandbox.misbehave(route, fault);
+      await sandbox.addFault(route, fault);
       const jobId = crypto.randomUUID();
       const order = { nodeId: jobId, workflowId: 'film', jobId, imageModel, prompt: 'A fox' };
       return callShell('image-generation', order);
@@ -170,7 +170,7 @@ const trim = () =>
 const save = () => callShell('save-media', { type: 'images', data: PNG, prompt: '' });
 
 const isInDesktop = () => 'morlavex' in (globalThis as { window?: object }).window!;
-/** Asks an account service that answers with the status, or isn't there. */
+/** Sends a request to an account service that answers with the status, or isn't running. */
 const askAccount = (status?: number) => async () => {
   await using service = await startLocalService(() => ({ status, body: { error: 'Expired' } }));
   const baseUrl = status ? service.url : 'http://127.0.0.1:9';

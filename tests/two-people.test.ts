@@ -7,7 +7,7 @@ import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isShared: true, isSignedIn: true, hasProviders: true });
 const PATIENCE = { timeout: 10_000 };
-/** Stands in everything that the first person of a test writes. */
+/** A word in everything that the first person writes. */
 const HERS = 'Abelard';
 let people = 0;
 
@@ -33,7 +33,7 @@ async function makePicture() {
   await expect.poll(() => submissions(running.profile, `${HERS} at sea`), PATIENCE).toBe(1);
 }
 
-/** What somebody may be in the middle of when the next person signs in. */
+/** The states in which the first person can leave the window when the next one signs in. */
 const states: Record<string, () => Promise<unknown>> = {
   async 'a message to the assistant, which may spend without asking'() {
     await press('ask-morly-button');
@@ -75,14 +75,14 @@ const states: Record<string, () => Promise<unknown>> = {
   },
 };
 
-/** Everything that can be read in the window, in fields too. */
+/** All texts in the window, including those in fields. */
 const words = () =>
   running.application.window.evaluate(`[
     document.body.innerText,
     ...[...document.querySelectorAll('input, textarea')].map((field) => field.value),
   ].join('\\n')`);
 
-/** Signs the next person in with a link from the browser, which works whatever is open. */
+/** Signs the next person in with a link from the browser, which works in every state. */
 async function followLink({ application, profile }: typeof running, email: string) {
   const { link } = await signInLink(profile, email);
   const second = startShell(profile, link);
@@ -149,7 +149,7 @@ test('the browser’s storage holds nothing that belongs to nobody', async () =>
   const belongs = (key: string) =>
     Object.entries(STORED_ENTRIES).find(([start]) => key.startsWith(start))?.[1];
   expect(stored.length).toBeGreaterThan(5);
-  // The sign-in service keeps its own.
+  // The entries of the sign-in service are its own concern.
   const unknown = stored.filter(([key]) => !belongs(key) && !key.startsWith('firebase:'));
   expect(unknown.map(([key]) => key)).toEqual([]);
   const told = stored.filter(

@@ -88,8 +88,8 @@ test.each([
   ],
 ])('Veo films %o', async (options, fields) => {
   // Only the order matters here.
-  await sandbox.misbehave(MODELS, { delayMs: 1 });
-  await sandbox.misbehave(MODELS, { answer: { done: true, error: { message: 'Too dark' } } });
+  await sandbox.addFault(MODELS, { delayMs: 1 });
+  await sandbox.addFault(MODELS, { answer: { done: true, error: { message: 'Too dark' } } });
   const order = { ...options, modelId: 'vertex-veo-3.1-fast', apiKey, prompt: 'A boat' };
   await expect(generateVertexVeoVideo(order)).rejects.toMatchObject({
     taskEnded: true,
@@ -110,7 +110,7 @@ test.each([
   [{ videoMode: 'video-edit', motionReferenceUrl: clip, duration: 4 }, { input: [{}, {}] }, 'edit'],
   [{ videoMode: 'extend', motionReferenceUrl: clip }, { duration: '8s' }, 'extend'],
 ] as const)('Omni films %o', async (options, fields, task) => {
-  await sandbox.misbehave(`GET ${PROJECT}/interactions/:id`, {
+  await sandbox.addFault(`GET ${PROJECT}/interactions/:id`, {
     answer: { status: 'failed', error: { message: 'Too dark' } },
   });
   const order = { ...options, apiKey, prompt: 'A boat' } as never;
@@ -155,7 +155,7 @@ test.each([
 ])(
   'after "%s", Omni is ordered in another way or not at all',
   async (message, status, model?, background?) => {
-    await sandbox.misbehave(INTERACTIONS, { status, message });
+    await sandbox.addFault(INTERACTIONS, { status, message });
     const clip = generateVertexOmniVideo({ apiKey, prompt: 'A boat', resolution: '360p' });
     if (!model) return expect(clip).rejects.toMatchObject({ httpStatus: status });
     expect(await clip).toMatchObject({ apiModelId: `gemini-omni-${model}` });
@@ -169,7 +169,7 @@ test.each([
   [{ done: true, response: {} }, 'error', 'Google Vertex completed without inline video data.'],
   [{ name: 'x' }, 'pending', undefined],
 ])('an operation that says %o', async (answer, status, errorMessage) => {
-  await sandbox.misbehave(MODELS, { answer });
+  await sandbox.addFault(MODELS, { answer });
   const operationName =
     'projects/boats/locations/us-central1/publishers/google/models/a/operations/b';
   const record = await getVertexVeoOperationRecord({ operationName, apiKey });
@@ -190,7 +190,7 @@ test('what would be refused or left out costs nothing', async () => {
   ] as const) {
     await expect(order()).rejects.toThrow(message);
   }
-  await sandbox.misbehave(TOKEN, { drop: true });
+  await sandbox.addFault(TOKEN, { drop: true });
   const order = generateVertexImage({ ...words, modelId: 'vertex-gemini-flash' });
   await expect(order).rejects.toThrow('nothing was ordered');
   expect((await sandbox.requests()).filter(({ route }) => route !== TOKEN)).toEqual([]);
@@ -215,7 +215,7 @@ test('the account signs for itself, and nobody is told its private key', async (
     expect(error).toMatchObject({ statusCode: 400, message: expect.stringMatching(message) });
     expect(`${error.stack} ${JSON.stringify(error)} ${error.cause}`).not.toContain(secret);
   }
-  await sandbox.misbehave(TOKEN, { status: 400, message: 'Invalid grant: account not found' });
+  await sandbox.addFault(TOKEN, { status: 400, message: 'Invalid grant: account not found' });
   await expect(validateVertexCredentials(apiKey)).rejects.toMatchObject({
     statusCode: 400,
     message: expect.stringContaining('account not found'),

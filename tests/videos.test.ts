@@ -83,7 +83,7 @@ test('a draft becomes the film that it promised', async () => {
 test('a draft of Runware, too, also when its order had to be recovered', async () => {
   const { bench, service, generate } = setUp();
   const order = { nodeId: 'draft', jobId: 'draft', videoModel: 'runware-flux-3-video-draft' };
-  await sandbox.misbehave(RUNWARE, { cut: true });
+  await sandbox.addFault(RUNWARE, { cut: true });
   expect(await generate(order)).toMatchObject({ status: 202, body: { phase: 'reconnecting' } });
   const draft = await vi.waitFor(async () => {
     await service.reconcileRecoverableGenerationJobs(bench.settings);
@@ -106,7 +106,7 @@ test('a draft of Runware, too, also when its order had to be recovered', async (
 test('a video whose host is out of order arrives later, and is paid for once', async () => {
   const { bench, service, generate } = setUp();
   const earlier = (await sandbox.requests(SUBMIT)).length;
-  await sandbox.misbehave('GET /files/:name', { status: 502, times: 3 });
+  await sandbox.addFault('GET /files/:name', { status: 502, times: 3 });
   const request = { jobId: 'job', videoModel: 'fal-wan-3', resolution: '480p', duration: 2 };
   const pending = { status: 'pending', phase: 'reconnecting' };
   expect(await generate(request)).toMatchObject({ status: 202, body: pending });

@@ -129,7 +129,7 @@ test('only xAI can end a sign-in: whoever else calls is answered, and it waits o
 test('an account that signs out during the exchange stays signed out', async () => {
   const { authUrl } = await startXaiOAuthLogin();
   const before = (await sandbox.requests(TOKEN)).length;
-  await sandbox.misbehave(TOKEN, { delayMs: 300 });
+  await sandbox.addFault(TOKEN, { delayMs: 300 });
   const answer = answerInBrowser(authUrl);
   await expect.poll(() => sandbox.requests(TOKEN)).toHaveLength(before + 1);
   disconnectXaiOAuth();
@@ -158,7 +158,7 @@ test('an expired token is refreshed once for all, and the refresh token stays', 
 test('a refresh that ends after the sign-out stores nothing', async () => {
   await signIn();
   letAccessExpire();
-  await sandbox.misbehave(TOKEN, { delayMs: 300 });
+  await sandbox.addFault(TOKEN, { delayMs: 300 });
   const credential = getXaiOAuthCredential();
   disconnectXaiOAuth();
   expect(await credential).toBeUndefined();
@@ -170,7 +170,7 @@ test('while xAI stumbles or is out of reach, the account stays', async () => {
   await signIn();
   letAccessExpire();
   for (const fault of [{ status: 503 }, { drop: true }]) {
-    await sandbox.misbehave(TOKEN, fault);
+    await sandbox.addFault(TOKEN, fault);
     expect((await call('xai/oauth/status')).body).toMatchObject({ connected: true });
   }
 });
@@ -181,7 +181,7 @@ test('a refused refresh is told without the token', async () => {
   letAccessExpire();
   const { refreshToken } = stored();
   const message = `Revoked: ${refreshToken}`;
-  await sandbox.misbehave(TOKEN, { status: 400, message, times: 2 });
+  await sandbox.addFault(TOKEN, { status: 400, message, times: 2 });
   expect((await call('xai/oauth/status')).body).toMatchObject({
     connected: false,
     loginStatus: 'error',
@@ -206,7 +206,7 @@ test.each([
 
 test('credentials go to no address but xAI’s own', async () => {
   const elsewhere = 'https://x.ai.example.com/token';
-  await sandbox.misbehave('GET /xai/auth/.well-known/openid-configuration', {
+  await sandbox.addFault('GET /xai/auth/.well-known/openid-configuration', {
     answer: {
       authorization_endpoint: 'https://accounts.x.ai/authorize',
       token_endpoint: elsewhere,

@@ -1,4 +1,4 @@
 import { StrictEmitter } from './strict.ts';
 
-/** Only tells that an update is about to be installed: on Linux Electron has no updater. */
+/** Only has the event before an update is installed, because Electron has no updater on Linux. */
 export const autoUpdater = new StrictEmitter(['before-quit-for-update']);

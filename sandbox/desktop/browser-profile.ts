@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Whether a browser works on this profile: another one must not. */
+/** Whether a browser is using this profile. Only one can use it at a time. */
 export function isInUse(profile: string) {
   if (process.platform !== 'win32') return browserOn(profile) !== undefined;
   try {
@@ -13,12 +13,12 @@ export function isInUse(profile: string) {
   }
 }
 
-/** The process of the browser that works on this profile. Windows doesn't tell. */
+/** The pid of the browser that is using this profile. On Windows, it can't be found out. */
 export function browserOn(profile: string) {
   try {
     const pid = Number(readlinkSync(join(profile, 'SingletonLock')).split('-').at(-1));
     if (process.platform !== 'linux') return process.kill(pid, 0) ? pid : undefined;
-    // After a crash of the computer another program may have this process number.
+    // After a crash of the computer, another program can have the same pid.
     return readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes(profile) ? pid : undefined;
   } catch {
     return undefined;

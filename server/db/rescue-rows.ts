@@ -2,7 +2,7 @@ import { DatabaseSync, type SQLInputValue } from 'node:sqlite';
 import { messageOf } from '../../shared/failure.ts';
 import { inTransaction } from './transaction.ts';
 
-/** How many rows in a row are tried one by one before larger steps are taken. */
+/** How many row ids after a damaged page are tried one by one, before the steps become larger. */
 const SINGLE_STEPS = 2000;
 const LAST_ROW_ID = Number.MAX_SAFE_INTEGER;
 
@@ -11,10 +11,7 @@ interface Table {
   sql: string;
 }
 
-/**
- * Copies what can be read of a damaged database into an empty one: its tables, and all rows except those
- * on damaged pages.
- */
+/** Copies the tables of a damaged database into an empty one, with all rows that can still be read. */
 export function rescueRows(damagedPath: string, target: DatabaseSync): 'all' | 'some' | 'nothing' {
   let damaged: DatabaseSync | undefined;
   try {
@@ -25,7 +22,7 @@ export function rescueRows(damagedPath: string, target: DatabaseSync): 'all' | '
         "SELECT type, name, sql FROM sqlite_schema WHERE sql IS NOT NULL AND name NOT LIKE 'sqlite_%'",
       )
       .all() as unknown as (Table & { type: string })[];
-    // Indexes follow their table, and with them the rule that rows must be unique.
+    // Tables must be created before their indexes.
     for (const { sql } of schema.toSorted(
       (a, b) => Number(b.type === 'table') - Number(a.type === 'table'),
     )) {
@@ -44,7 +41,7 @@ export function rescueRows(damagedPath: string, target: DatabaseSync): 'all' | '
   }
 }
 
-/** Copies the rows of a table, and answers whether none was left out. */
+/** Copies the rows of a table. Returns whether all of them could be read. */
 function rescueTable(source: DatabaseSync, target: DatabaseSync, name: string) {
   const table = `"${name.replaceAll('"', '""')}"`;
   // NOT INDEXED reads the table itself, since an index may be what is damaged.
@@ -54,7 +51,7 @@ function rescueTable(source: DatabaseSync, target: DatabaseSync, name: string) {
   let isWhole = true;
   let next = 0;
 
-  /** Copies rows up to the next damaged page. Answers whether it has reached the end. */
+  /** Copies rows up to the next damaged page. Returns whether it has reached the end of the table. */
   function copyFrom(start: number) {
     try {
       for (const { rescued_id: id, ...row } of rowsFrom.iterate(start)) {

@@ -2,7 +2,7 @@ import { Router } from 'express';
 import { prepareVideoInput } from '../services/providers/prepare-video-input.ts';
 import { loggingFailures } from './logged-failures.ts';
 
-/** Makes an input ready for a clip that the page orders itself. */
+/** The route that converts inputs for videos that the page orders itself. */
 export const videoInputRoutes = () =>
   Router().post(
     '/',

@@ -5,7 +5,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { messageOf } from '../../shared/failure.ts';
 import { withFolderLock } from './files.ts';
 
-/** Tells apart the processes that work on the same library. */
+/** The running processes that use the same library. */
 export interface LivingProcesses {
   /** The name of this process. Undefined when it could not get one, for example on a full disk. */
   own?: string;
@@ -16,9 +16,9 @@ export interface LivingProcesses {
 export const NO_OTHER_PROCESS: LivingProcesses = { isRunning: () => false };
 
 /**
- * Gives this process a name, and tells whether the others are still running. Each process keeps a
- * file with its name locked as long as it lives, and the system unlocks it even after a crash. The
- * number that the system gives a process would not do, since a later process may get the same one.
+ * Gives this process a name, by which others can check whether it is still running. Each process locks
+ * a file with its name while it runs, and the system unlocks it even after a crash. A pid wouldn't be
+ * enough, because a later process can get the same one.
  */
 export function joinLivingProcesses(folder: string): LivingProcesses {
   const isRunning = (name: string) => {
@@ -30,7 +30,7 @@ export function joinLivingProcesses(folder: string): LivingProcesses {
   };
   try {
     const own = randomUUID();
-    // Nobody may take the new file for one that was left behind before it is locked.
+    // The folder is locked, so that no other process removes the new file before it is locked.
     const lock = withFolderLock(folder, () => {
       for (const name of readdirSync(folder)) {
         if (!name.startsWith('.') && !isRunning(name)) rmSync(join(folder, name), { force: true });

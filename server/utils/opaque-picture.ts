@@ -1,14 +1,14 @@
 import { splitDataUrl } from './data-url.ts';
 import { openPicture } from './pictures.ts';
 
-/** The side of the small copy that tells how light a drawing is. */
+/** The side length of the small copy whose brightness is measured. */
 const SAMPLE_SIDE = 64;
-/** The average brightness, of 255, from which a drawing would hardly show on white. */
+/** The average brightness (up to 255) from which a drawing would hardly be visible on white. */
 const LIGHT = 200;
 
 /**
- * Puts a transparent picture onto white, or onto black if the drawing itself is light. Whatever
- * keeps no transparency would make its ground black. Other pictures are returned unchanged.
+ * Gives a transparent picture a white background, or a black one if the drawing itself is light.
+ * Services without transparency would always make it black. Other pictures are returned unchanged.
  */
 export async function makeOpaque(picture: Buffer<ArrayBuffer>): Promise<Buffer<ArrayBuffer>> {
   const background = await chooseGround(picture);

@@ -1,6 +1,6 @@
 /**
- * Shows the user a message about something that they would otherwise not notice. It goes to the
- * shell through a channel that nothing else uses, since the log also contains other people's words.
+ * Shows the user a message. It is sent to the shell separately from the log, because the log can also
+ * contain texts from outside.
  */
 export function tellUser(notice: string) {
   console.error(notice);

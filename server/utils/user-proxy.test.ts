@@ -6,7 +6,7 @@ import { serveSmallWeb } from '../testing/small-web.ts';
 import { startPublicProxy } from './public-proxy.ts';
 import { userProxy } from './user-proxy.ts';
 
-/** Knows one name, which leads to this computer. */
+/** Resolves only one name, to this computer. */
 vi.mock('./public-fetch.ts', async (original) => {
   const actual = await original<typeof import('./public-fetch.ts')>();
   const publicLookup: typeof actual.publicLookup = (host, _options, answer) =>
@@ -14,7 +14,7 @@ vi.mock('./public-fetch.ts', async (original) => {
   return { ...actual, publicLookup };
 });
 
-/** A SOCKS proxy that wants "ada" with "s3cret" and leads every connection to one port. */
+/** Starts a SOCKS proxy with a login ("ada", "s3cret"), which connects everything to one port. */
 async function serveSocks(port: number) {
   const take = async (socket: Socket, length: number): Promise<Buffer> => {
     for (;;) {

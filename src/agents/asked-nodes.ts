@@ -2,8 +2,8 @@ import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import type { CanvasOperation } from '../document/transactions/transaction-schema.ts';
 
 /**
- * The nodes that a question to the person names, with the time at which each was last generated. The
- * canvas may change until the answer comes.
+ * The nodes in a question to the person, with the time of their latest generation. They are compared
+ * with the canvas when the person answers, because it can have changed.
  */
 export type AskedNodes = Readonly<Record<string, number>>;
 
@@ -13,7 +13,7 @@ export const noteAskedNodes = (nodes: readonly WorkflowNode[]): AskedNodes =>
   Object.fromEntries(nodes.map((node) => [node.id, madeAt(node)]));
 
 /** Leaves out the nodes that were deleted or generated since the question was asked. */
-export function keepWhatIsLeft(
+export function withoutOutdatedTargets(
   operation: CanvasOperation,
   asked: AskedNodes,
   getNode: (id: string) => WorkflowNode | undefined,
@@ -29,5 +29,5 @@ export function keepWhatIsLeft(
   return { ...operation, targets: operation.targets.filter(isLeft) };
 }
 
-/** After a failed attempt, the question still stands. */
+/** Whether the node was generated. After a failed attempt, the question is still valid. */
 const isMade = (node: WorkflowNode) => node.status === 'success' || isNodeAtWork(node);

@@ -14,9 +14,9 @@ import { nameCopy } from '../document/transactions/update-nodes.ts';
 import type { QueueRequest } from '../queue/plan-request.ts';
 import type { Queue } from '../queue/queue.ts';
 import type { QueueJob } from '../queue/queue-job.ts';
-import { type AskedNodes, keepWhatIsLeft, noteAskedNodes } from './asked-nodes.ts';
+import { type AskedNodes, noteAskedNodes, withoutOutdatedTargets } from './asked-nodes.ts';
 import { resolveClientRefs, toolCallToOperation } from './tool-operation.ts';
-import { spareTypedPrompt } from './typed-prompt.ts';
+import { keepTypedPrompt } from './typed-prompt.ts';
 
 export interface AgentCanvasToolsDependencies {
   canvas: Canvas;
@@ -79,7 +79,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     const { operation: wanted, problem } = readOperation(toolName, input, runId, asked);
     if (!wanted) return refuse(problem);
     if (asked && isSettled(wanted)) return { ok: true, summary: ALREADY_DONE };
-    const { operation, isSpared } = spareTypedPrompt(wanted, dependencies.findWrittenNodeId());
+    const { operation, isSpared } = keepTypedPrompt(wanted, dependencies.findWrittenNodeId());
     if (isSpared && 'updates' in operation && operation.updates.length === 0) {
       return refuse(PROMPT_IS_TYPED);
     }
@@ -105,7 +105,9 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       runId,
       asked,
     );
-    return { operation: includeMissingInputs(keepWhatIsLeft(resolved, asked, canvas.getNode)) };
+    return {
+      operation: includeMissingInputs(withoutOutdatedTargets(resolved, asked, canvas.getNode)),
+    };
   }
 
   /**

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { createRandom, type Random } from '../../tests/kit/random.ts';
-import { expectSound } from '../../tests/kit/sound-canvas.ts';
+import { expectValidCanvas } from '../../tests/kit/valid-canvas.ts';
 import { connectNodes } from '../document/changes/connecting.ts';
 import { openWithAgent } from './testing.ts';
 
@@ -150,7 +150,7 @@ async function playOnce(random: Random) {
     const who = pick(['person', 'agent', 'agent', 'queue']);
     if (who === 'person') person[pick(chance(0.5) ? usual : moves)]();
     else await (who === 'agent' ? agent() : finish());
-    expectSound(canvas.getDocument());
+    expectValidCanvas(canvas.getDocument());
     for (const node of nodes()) {
       expect(node, `what the person did to ${node.id}`).toMatchObject(own.get(node.id) ?? {});
       if (paid.has(node.id)) expect(node.resultUrl).toBe(paid.get(node.id));

@@ -1,10 +1,10 @@
 import type { CanvasOperation } from '../document/transactions/transaction-schema.ts';
 
 /**
- * Takes the new prompt for one node out of an update, because the person is typing that prompt. `isSpared`
- * when there was one.
+ * Removes the new prompt for a node from an update, because the person is typing in that node.
+ * `isSpared` tells whether there was one.
  */
-export function spareTypedPrompt(operation: CanvasOperation, nodeId: string | undefined) {
+export function keepTypedPrompt(operation: CanvasOperation, nodeId: string | undefined) {
   if (operation.type !== 'updateNodes' || !nodeId) return { operation, isSpared: false };
   const isMeant = ({ target, patch, resultHandling }: (typeof operation.updates)[number]) =>
     target.nodeId === nodeId && patch.prompt !== undefined && resultHandling !== 'duplicate';

@@ -26,14 +26,14 @@ import { generateSelection } from './actions/generate-selection.ts';
 
 declare const process: { env: Record<string, string | undefined> };
 
-/** The services as strict stand-ins. They belong to the backend, which the page's types don't know. */
-interface ToldServices {
+/** The strict stand-ins of the services. They need the backend's types, which aren't available here. */
+interface CapturedOrders {
   MEDIA: Record<'Image' | 'Video' | 'Audio', string>;
   isServed(provider: string): boolean;
-  tellService(request: Record<string, unknown>): Promise<string>;
+  captureOrder(request: Record<string, unknown>): Promise<string>;
 }
-const TOLD_SERVICES = '../../tests/kit/told-services.ts';
-const { isServed, MEDIA, tellService }: ToldServices = await import(TOLD_SERVICES);
+const CAPTURED_ORDERS = '../../tests/kit/captured-orders.ts';
+const { isServed, MEDIA, captureOrder }: CapturedOrders = await import(CAPTURED_ORDERS);
 
 const { requests } = vi.hoisted(() => {
   for (const name of ['localStorage', 'sessionStorage']) {
@@ -46,7 +46,7 @@ const { requests } = vi.hoisted(() => {
   }
   const page = { innerWidth: 1000, innerHeight: 800 };
   vi.stubGlobal('window', Object.assign(new EventTarget(), page));
-  // Nobody is typing.
+  // The canvas uses this class to check whether the person is typing.
   vi.stubGlobal('HTMLElement', class {});
   vi.stubGlobal('document', Object.assign(new EventTarget(), { activeElement: null }));
   return { requests: [] as Record<string, unknown>[] };
@@ -56,7 +56,7 @@ const REFUSAL = 'Nothing is made here.';
 const isOrder = (name: string) =>
   /(?:image|video)-generation$|\/generate-(?:image|video)$/.test(name);
 
-/** Where orders leave the window. Nothing is ever made, so no order has a result. */
+/** The functions that receive the window's orders. None of them returns a result. */
 const SURROUNDINGS = {
   desktop: {
     async invoke(name: string, request: string) {
@@ -80,7 +80,7 @@ vi.mock('../backend/browser/managed-generations.ts', () => ({
     throw new Failure(REFUSAL);
   },
 }));
-/** Cutting a frame out of a clip takes a browser. */
+/** Extracting frames needs a browser. */
 vi.mock('../generation/video-stills.ts', () => ({
   createVideoStills: () => ({ watch() {}, takeLastFrame: async () => MEDIA.Image }),
 }));
@@ -113,7 +113,7 @@ const VALUES: Partial<Record<SettingOf, readonly unknown[]>> = {
   thinkingLevel: ['low', 'high'],
 };
 
-/** A card of any kind, with a model and settings that may or may not go together. */
+/** Creates a node with a random type, model and settings, which can be a wrong combination. */
 function makeCard({ pick, chance }: Random, id: string, earlier: readonly string[]): WorkflowNode {
   const type = pick(['Image', 'Image', 'Video', 'Video', 'Audio'] as const);
   const parentIds = earlier.filter(() => chance(0.35));
@@ -152,10 +152,10 @@ const shownOf = (id: string) => {
   const nodes = indexNodes(canvas.getState().nodes);
   return withRepairedSettings(nodes.get(id)!, nodes, getActiveModelIds());
 };
-/** A card outside its panel: nobody sees more than what it was given. */
+/** The node as it is, without the repairs that its panel would show. */
 const givenOf = (id: string) => canvas.getNode(id)!;
 
-/** The ways to order, each with the card as it was shown before. */
+/** The ways to start a generation. Each returns the node as the person saw it before. */
 const WAYS = {
   card(ids: readonly string[], { pick }: Random) {
     const id = pick(ids);
@@ -202,7 +202,7 @@ const WAYS = {
   (ids: readonly string[], random: Random) => WorkflowNode[] | Promise<WorkflowNode[]>
 >;
 
-/** Until nothing more happens: what waits for an input that nobody makes waits on. */
+/** Waits until nothing changes any more. Nodes with missing inputs stay queued. */
 async function settled() {
   let before = canvas.getState().nodes;
   for (let quiet = 0; quiet < 8; quiet += 1) {
@@ -274,7 +274,7 @@ test.each(WAYS_ANYWHERE)(
       const models = [...IMAGE_MODELS, ...VIDEO_MODELS].filter(() => random.chance(0.9));
       writeEnabledModelIds(new Set(models.map(({ id }) => id)));
       canvas.open({ ...EMPTY_DOCUMENT, nodes }, { workflowId: `project-${seed}`, revision: 1 });
-      // The queue of the project before is put away first.
+      // First, the queue of the previous project is saved.
       await new Promise((done) => setTimeout(done));
       requests.length = 0;
 
@@ -288,7 +288,7 @@ test.each(WAYS_ANYWHERE)(
         );
         expect(shown, `${what}\nwas not asked for`).toBeDefined();
         expectAsShown(request, shown!);
-        const told = await tellService(request);
+        const told = await captureOrder(request);
         expect(told, what).not.toBe('');
         sent += 1;
       }

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { createRandom, type Random } from '../../tests/kit/random.ts';
-import { expectSound } from '../../tests/kit/sound-canvas.ts';
+import { expectValidCanvas } from '../../tests/kit/valid-canvas.ts';
 import { connectNodes, disconnectNodes } from '../document/changes/connecting.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import { centreNodesOn, remapPastedNodes } from '../document/files/pasted-nodes.ts';
@@ -119,7 +119,7 @@ test.each(seeds)(
       names.push(name);
       edits[name]?.(random);
       canvas.endStep();
-      expectSound(canvas.getDocument());
+      expectValidCanvas(canvas.getDocument());
       if (canvas.getState().history.past.length < documents.length) continue;
       documents.push(canvas.getDocument());
     }

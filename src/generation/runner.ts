@@ -1,5 +1,5 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
-import { refuseOrder, settleNode } from '../document/changes/node-order.ts';
+import { completeNodeSettings, refuseOrder } from '../document/changes/node-order.ts';
 import { assemblePrompt } from '../document/inputs/prompt.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { rememberNodeModelSettings } from '../models/model-settings.ts';
@@ -43,7 +43,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
       updateNode(nodeId, explainFailure(refusal.message, refusal));
       return;
     }
-    canvas.mend({ kind: 'patch', id: nodeId, patch: settleNode(planned, nodes) });
+    canvas.mend({ kind: 'patch', id: nodeId, patch: completeNodeSettings(planned, nodes) });
     const node = canvas.getNode(nodeId) ?? planned;
 
     const own = runs.begin(node, nodes, assemblePrompt(node, nodes), context);

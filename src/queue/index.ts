@@ -32,7 +32,7 @@ import {
 import { showNote } from '../ui/alerts.tsx';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved } from '../workflow/index.ts';
-import { currentLook, lookForNewer } from '../workflow/other-tabs.ts';
+import { currentSync, syncWithOtherTabs } from '../workflow/other-tabs.ts';
 import { isNodeGenerationBlocked, USE_EXAMPLE_PROMPT } from './generation-gate.ts';
 import { createQueue } from './queue.ts';
 import { isExecuting, type QueueJob } from './queue-job.ts';
@@ -86,7 +86,7 @@ async function askForStatus(nodeId: string, workflowId: string, jobId?: string) 
   const isOver = answer.status === 'success' || answer.status === 'error';
   const isOther =
     canvas.getNode(nodeId)?.status === 'loading' && !runner.isGenerationActive(nodeId);
-  if (isOver && isOther && !window.morlavex) await lookForNewer();
+  if (isOver && isOther && !window.morlavex) await syncWithOtherTabs();
   return answer;
 }
 
@@ -159,7 +159,7 @@ const CHANGED_ELSEWHERE =
  * has changed the project, because the card may already have its result there.
  */
 export function generateNodes(nodeIds: readonly string[]) {
-  const look = currentLook();
+  const look = currentSync();
   if (!look) return startNodes(nodeIds);
   look.then((isChanged) => (isChanged ? showNote(CHANGED_ELSEWHERE) : startNodes(nodeIds)));
 }

@@ -1,34 +1,34 @@
 import { messageOf } from '../../shared/failure.ts';
 import { project } from './index.ts';
 
-let looking: Promise<boolean> | undefined;
+let syncing: Promise<boolean> | undefined;
 
 /**
- * Looks whether another tab of the browser has changed the project. Answers true when it has, and the
- * canvas now shows that.
+ * Checks whether another tab of the browser has changed the project, and loads the changes. Returns
+ * whether there were any.
  */
-export function lookForNewer() {
-  looking ??= project
-    .lookForNewer()
+export function syncWithOtherTabs() {
+  syncing ??= project
+    .loadNewerVersion()
     .catch((error) => {
       console.warn('The project could not be compared with its file:', messageOf(error));
       return false;
     })
     .finally(() => {
-      looking = undefined;
+      syncing = undefined;
     });
-  return looking;
+  return syncing;
 }
 
-/** The look that is under way, for whatever must not be done on an older version. */
-export const currentLook = () => looking;
+/** The running check, for actions that need the latest version of the project. */
+export const currentSync = () => syncing;
 
-/** Looks each time the tab comes to the front. The desktop application has only one window. */
+/** Checks whenever the tab comes to the front. The desktop application has only one window. */
 export function followOtherTabs() {
   if (window.morlavex) return;
   const seen = new AbortController();
   const look = () => {
-    if (document.visibilityState !== 'hidden') lookForNewer();
+    if (document.visibilityState !== 'hidden') syncWithOtherTabs();
   };
   window.addEventListener('focus', look, { signal: seen.signal });
   document.addEventListener('visibilitychange', look, { signal: seen.signal });

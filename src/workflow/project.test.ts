@@ -569,12 +569,12 @@ test('a tab that comes to the front shows what another one has saved, and keeps 
   theirs.canvas.select(['a']);
   theirs.canvas.edit({ kind: 'viewport', viewport: { x: 5, y: 5, zoom: 1 } });
   await theirs.project.save();
-  expect(await mine.project.lookForNewer()).toBe(true);
+  expect(await mine.project.loadNewerVersion()).toBe(true);
   mine.canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'A fox' } });
   await mine.project.save();
 
-  expect(await theirs.project.lookForNewer()).toBe(true);
-  expect(await theirs.project.lookForNewer()).toBe(false);
+  expect(await theirs.project.loadNewerVersion()).toBe(true);
+  expect(await theirs.project.loadNewerVersion()).toBe(false);
   expect(theirs.canvas.getState()).toMatchObject({
     nodes: [{ id: 'a', prompt: 'A fox' }],
     selectedNodeIds: ['a'],
@@ -585,7 +585,7 @@ test('a tab that comes to the front shows what another one has saved, and keeps 
   expect(await theirs.project.save()).toMatchObject({ revision: 4 });
 
   mine.draw('c');
-  expect(await mine.project.lookForNewer()).toBe(true);
+  expect(await mine.project.loadNewerVersion()).toBe(true);
   expect(mine.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
   expect(mine.shown()).toEqual(['a', 'c']);
 });

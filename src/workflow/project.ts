@@ -197,7 +197,7 @@ export function createProject(
      * Shows what another tab has saved of the open project, and answers whether it has. If both have
      * changed it, the person is asked which version to keep.
      */
-    lookForNewer() {
+    loadNewerVersion() {
       const { workflowId, openings } = canvas.getState();
       const isOpen = () => openings === canvas.getState().openings;
       // Waits for running saves, since their revision is no news.

@@ -6,7 +6,10 @@ import { createAgentCanvasTools } from '../../src/agents/canvas-tools.ts';
 import { EMPTY_DOCUMENT } from '../../src/document/document.ts';
 import { createCanvas } from '../../src/document/store.ts';
 
-/** A canvas with every managed model, on which an agent works. What it queues is taken and not made. */
+/**
+ * Opens a canvas with every managed model for an agent. The queue accepts its nodes but generates
+ * nothing.
+ */
 export function openAgentCanvas(workflowId = 'film') {
   const canvas = createCanvas();
   canvas.open(EMPTY_DOCUMENT, { workflowId });

@@ -8,28 +8,29 @@ import { startCloud } from '../../sandbox/cloud/server.ts';
 import { browserOn } from '../../sandbox/desktop/browser-profile.ts';
 import { startGateway } from '../../sandbox/gateway/server.ts';
 import { openOwnScreen } from './display.ts';
-import { FEWER_PROCESSES, leaveOutBlur } from './plain-drawing.ts';
-import { madeOnce } from './run-folder.ts';
+import { FEWER_PROCESSES, removeBlur } from './plain-drawing.ts';
+import { makeOnce } from './run-folder.ts';
 
 const root = join(import.meta.dirname, '../..');
 
 const MONTH_MS = 30 * 86_400_000;
 const BROWSER_PATIENCE_MS = 10_000;
 
-/** Benchmarks measure the window as people have it; tests only have to see what is in it. */
+/** Tests draw the window in a simpler way than benchmarks, which measure it as people have it. */
 const isTest = Boolean(process.env.VITEST);
 
 export interface ProfileOptions {
-  /** Accounts are new, and led by the hand; otherwise nobody greets them. */
+  /** New accounts get the lessons for newcomers. Otherwise their accounts seem to be a month old. */
   isNewcomer?: boolean;
-  /** Somebody signed up earlier, and is signed in as soon as the application starts. */
+  /** The application starts with a signed-in account. */
   isSignedIn?: boolean;
 }
 
-/** A home, a library and a cloud of their own, so that no test opens anybody's projects. */
+/** Creates a home folder, a library and a cloud for a test, so that it never opens real projects. */
 export async function createProfile({ isNewcomer = false, isSignedIn }: ProfileOptions = {}) {
   const folder = mkdtempSync(join(tmpdir(), 'morlavex-profile-'));
-  if (isSignedIn) cpSync(await madeOnce('signed-in', makeSignedIn), folder, { recursive: true });
+  if (isSignedIn)
+    cpSync(await makeOnce('signed-in', createSignedInProfile), folder, { recursive: true });
   const dataDir = join(folder, 'sandbox');
   const gateway = await startGateway({ dataDir });
   const cloud = await startCloud({
@@ -41,9 +42,9 @@ export async function createProfile({ isNewcomer = false, isSignedIn }: ProfileO
   return {
     folder,
     libraryDir: join(folder, 'library'),
-    /** Where the application keeps its other data. */
+    /** The folder for the application's other data. */
     userData: join(folder, 'config/Morlavex Dev'),
-    /** What starts the application, and in which folder. */
+    /** The command that starts the application. */
     command: [
       process.execPath,
       '--import',
@@ -77,8 +78,8 @@ export async function createProfile({ isNewcomer = false, isSignedIn }: ProfileO
 
 export type Profile = Awaited<ReturnType<typeof createProfile>>;
 
-/** Fills a folder with what is there after somebody has signed up and left. */
-async function makeSignedIn(folder: string) {
+/** Creates the profile folder of a person who has signed up and closed the application. */
+async function createSignedInProfile(folder: string) {
   const profile = await createProfile();
   try {
     const application = await startApplication(profile);
@@ -97,7 +98,7 @@ export interface Application {
   process: ChildProcess;
   /** What the application has written to its terminal so far. */
   log(): string;
-  /** Ends it as its menu does, or at once. */
+  /** Closes the application, or kills it with `SIGKILL`. */
   stop(signal?: NodeJS.Signals): Promise<void>;
 }
 
@@ -121,32 +122,32 @@ export async function startApplication(profile: Profile, ...args: string[]): Pro
       async stop(signal = 'SIGTERM') {
         process.kill(signal);
         await ended;
-        await browsersHaveEnded(profile);
+        await waitForBrowsersToEnd(profile);
         await browser.close().catch(() => {});
       },
     };
   } catch (error) {
     process.kill('SIGKILL');
-    await browsersHaveEnded(profile);
+    await waitForBrowsersToEnd(profile);
     throw new Error(`The application did not open its window:\n${output}`, { cause: error });
   }
 }
 
-/** The window of an application that is starting. */
+/** Waits for the window of an application that is starting. */
 export async function openWindowOf(profile: Profile, process?: ChildProcess) {
   const browser = await connect(portFileOf(profile), process);
   const window = await findWindow(browser);
-  // A page that was faster than its bridge is loaded once more.
+  // If the page loads before its bridge is ready, it is loaded again.
   await window.waitForFunction(() => 'morlavex' in globalThis);
-  // Spares the machine the drawing of what moves for its own sake.
+  // Animations would only keep the computer busy.
   await window.emulateMedia({ reducedMotion: 'reduce' });
-  if (isTest) await leaveOutBlur(window);
+  if (isTest) await removeBlur(window);
   return { browser, window };
 }
 
 export const portFileOf = ({ userData }: Profile) => join(userData, 'browser/DevToolsActivePort');
 
-/** The shell's process alone, for a second start or for one that opens no page. */
+/** Starts the shell without waiting for a window, for example as a second instance. */
 export function startShell({ command, startFolder, env }: Profile, ...args: string[]) {
   const [program = '', ...own] = command;
   return spawn(program, [...own, ...args], {
@@ -157,10 +158,10 @@ export function startShell({ command, startFolder, env }: Profile, ...args: stri
 }
 
 /**
- * A browser outlives its shell for a moment, in which it writes what the page has stored. Were its
- * folder removed meanwhile, it would come back.
+ * Waits until the browsers of a closed application have ended. They still write the page's storage for a
+ * moment, and would create their folder again if it were removed before.
  */
-export async function browsersHaveEnded({ userData }: Profile) {
+export async function waitForBrowsersToEnd({ userData }: Profile) {
   const patience = Date.now() + BROWSER_PATIENCE_MS;
   for (const profile of globSync(join(userData, 'browser*'))) {
     for (let pid = browserOn(profile); pid; pid = browserOn(profile)) {
@@ -190,7 +191,7 @@ async function findWindow(browser: Browser) {
   }
 }
 
-/** Makes an account with any address: the sandbox takes everybody. */
+/** Creates an account. The sandbox accepts any address. */
 export async function submitSignUp(window: Page, email = 'ada@example.com', password = 'lovelace') {
   await window.getByRole('button', { name: /create an account/i }).click();
   await window.getByLabel('Email').fill(email);
@@ -198,7 +199,7 @@ export async function submitSignUp(window: Page, email = 'ada@example.com', pass
   await window.getByRole('button', { name: 'Create account', exact: true }).click();
 }
 
-/** A link with which the browser signs somebody in to the application. */
+/** The link with which a browser signs a person in to the application. */
 export async function signInLink({ cloud }: Profile, email: string, scheme = 'morlavex-dev') {
   const answer = await fetch(
     `${cloud.url}/login?source=desktop&provider=google&returnScheme=${scheme}`,
@@ -209,14 +210,14 @@ export async function signInLink({ cloud }: Profile, email: string, scheme = 'mo
   return { token, link: `${scheme}://auth?customToken=${token}` };
 }
 
-/** How many times the gateway was asked to make something from the prompt. */
+/** How many orders with this prompt the gateway has received. */
 export async function submissions({ gateway }: Profile, prompt: string) {
   const received = await fetch(`${gateway.url}/sandbox/requests`);
   const requests = (await received.json()) as { notes: { prompt?: string } }[];
   return requests.filter(({ notes }) => notes.prompt === prompt).length;
 }
 
-/** Makes an account and waits for its canvas. */
+/** Creates an account and waits for its canvas. */
 export async function signUp(window: Page, email?: string) {
   await submitSignUp(window, email);
   await window.getByTestId('canvas').waitFor();

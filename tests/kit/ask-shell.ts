@@ -5,7 +5,7 @@ import type { Envelope } from '../../shared/envelope.ts';
 import type { Answer, Payload } from '../../shared/ipc-contracts.ts';
 import type { PageBridge } from '../../shared/page-bridge.ts';
 
-/** Sends the shell any request as the page does, also one that is to be refused. */
+/** Sends a request to the shell as the page does, and returns the envelope, also of an error. */
 export async function invokeShell(
   window: Page,
   name: string,
@@ -20,7 +20,7 @@ export async function invokeShell(
   return JSON.parse(answer);
 }
 
-/** Asks the shell as the page does. */
+/** Sends a request to the shell as the page does. Throws if it fails. */
 export async function askShell<Name extends RequestName>(
   window: Page,
   name: Name,

@@ -20,7 +20,7 @@ import { openAgentCanvas } from './agent-canvas.ts';
 
 const PICTURE = '/library/images/boat.png';
 
-/** A backend with the assistant, and what the window asks of it over HTTP. */
+/** Starts a backend with the assistant, with functions that call it over HTTP as the window does. */
 export async function openAssistantWindow(picture: Uint8Array) {
   const libraryDir = temporaryFolder('assistant-window');
   vi.stubEnv('LIBRARY_DIR', libraryDir);
@@ -61,7 +61,7 @@ export async function openAssistantWindow(picture: Uint8Array) {
     return { status: response.status, body: (await response.json()) as any };
   }
 
-  /** The events of a run, over as many connections as it takes when `mayBreak` ends one. */
+  /** The events of a run. `mayBreak` can end the connection, which is then opened again. */
   async function* follow(runId: string, mayBreak = () => false): AsyncGenerator<AgentRunEvent> {
     let lastSeen = '';
     while (true) {
@@ -82,7 +82,10 @@ export async function openAssistantWindow(picture: Uint8Array) {
     }
   }
 
-  /** Does what the assistant asks for. Each generation ends at once, with a picture unless it is refused. */
+  /**
+   * Opens a canvas that runs the assistant's tool calls. Generations end immediately with a picture, or
+   * fail if their prompt contains "forbidden".
+   */
   function openCanvas(workflowId: string) {
     const { canvas, execute, describe } = openAgentCanvas(workflowId);
 
@@ -99,7 +102,7 @@ export async function openAssistantWindow(picture: Uint8Array) {
         nodeId,
         status: canvas.getNode(nodeId)?.prompt.includes('forbidden') ? 'failed' : 'done',
       }));
-      // The queue may be through before its receipt is.
+      // The queue can be finished before the assistant has the result of this call.
       const runs = [{ runId, status: 'done', nodeIds: queuedNodeIds }];
       await call(`/workflows/${workflowId}/queue-ledger`, { runs, jobs });
       return result;

@@ -30,8 +30,8 @@ export type AssistantWindow = Awaited<ReturnType<AssistantWorld['openWindow']>>;
 export type AssistantWorld = ReturnType<typeof createAssistantWorld>;
 
 /**
- * The assistant as a whole, without its routes: its own process, the window with its canvas and queue, and
- * what is on the disk. Connections are slow, and break as long as the world is rough.
+ * Runs the whole assistant without its routes: the backend, windows with a canvas and a queue, and the
+ * saved projects. Connections are slow. While `isRough` is set, they also break at random.
  */
 export function createAssistantWorld(
   { chance, between }: Random,
@@ -41,9 +41,9 @@ export function createAssistantWorld(
     onKeep,
   }: {
     reply(request: ModelRequest): Promise<Reply>;
-    /** Just before the window does what a run asks for. */
+    /** Called before the window runs a tool call. */
     onExecute(call: AgentToolCall, runId: string): void;
-    /** What it has done so far is on the disk. */
+    /** Called after the window has saved its changes. */
     onKeep(): void;
   },
 ) {
@@ -253,7 +253,7 @@ export function createAssistantWorld(
           keep();
           open(id);
         },
-        /** What was changed lately is put back from its draft at the next opening. */
+        /** Closes the window. Its latest changes are restored when the project is opened again. */
         close() {
           keep();
           isClosed = true;

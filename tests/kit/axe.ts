@@ -7,22 +7,22 @@ const AXE = readFileSync(createRequire(import.meta.url).resolve('axe-core/axe.mi
 const testId = (id: string) => `[data-testid="${id}"]`;
 const CARD = testId('canvas-node-card');
 
-/** Whatever has opened on top. While nothing has, the whole window is looked at. */
+/** Open menus, dialogs and panels. If there are some, only they are examined, else the whole window. */
 const LAYERS = `:popover-open, dialog[open], [role="menu"], ${testId('node-controls')}`;
-/** Where words lie on the canvas itself. */
+/** Elements with text directly on the canvas. */
 const GROUND = [CARD, testId('group-label'), testId('empty-hint')].join();
 
-/** What is only drawn need not be in the name of the button that it is drawn on. */
+/** Hides decorative elements, so that button names are checked without them. */
 const WITHOUT_DRAWINGS = '[aria-hidden="true"] { visibility: hidden !important }';
 
-/** Words are measured against the worst that may lie under them: on a card, a white picture... */
+/** Makes all pictures on cards white, the worst background for the text on them. */
 const WHITE_PICTURES = `
   *, ::before, ::after { background-image: none !important }
   canvas, ${CARD} :is(img, video) { visibility: hidden !important }
   ${CARD} :has(> :is(img, video)) { background-color: #fff !important }
 `;
 
-/** ...and under what floats, a canvas as bright or as dark as the theme isn't. */
+/** Gives the canvas the opposite brightness of the theme, the worst background for floating panels. */
 const GLARING_CANVAS = `
   ${WHITE_PICTURES}
   :is(${GROUND}), :is(${GROUND}) * { visibility: hidden !important }
@@ -30,7 +30,7 @@ const GLARING_CANVAS = `
   [data-canvas-theme="light"] ${testId('canvas-background')} { background: #000 !important }
 `;
 
-/** Runs in the page. */
+/** The script that examines the page from within. */
 const EXAMINE = `async () => {
   const root = document.documentElement;
   const { canvasTheme } = root.dataset;
@@ -38,7 +38,7 @@ const EXAMINE = `async () => {
   document.adoptedStyleSheets = [sheet];
   const barriers = [];
   async function examine(found, css, options, theme = canvasTheme) {
-    // A menu of the place before may have faded away meanwhile.
+    // A menu of the previous test can disappear in the meantime.
     const elements = found.filter((element) => element.isConnected);
     if (elements.length === 0) return;
     sheet.replaceSync(css);
@@ -70,7 +70,7 @@ const EXAMINE = `async () => {
   return barriers;
 }`;
 
-/** What on the screen would stop somebody who sees little, or nothing, in either theme. */
+/** Finds accessibility problems on the screen, in both themes. */
 export async function findBarriers(window: Page) {
   if (!(await window.evaluate('"axe" in globalThis'))) await window.evaluate(AXE);
   return window.evaluate<string[]>(`(${EXAMINE})()`);

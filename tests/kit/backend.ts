@@ -6,7 +6,7 @@ import type { AppLocals } from '../../server/app-locals.ts';
 import type { GenerationJobs } from '../../server/db/generation-jobs.ts';
 import { createGenerationService } from '../../server/services/generation/index.ts';
 
-/** Serves the backend's routes from within the test, and calls them as the shell does. */
+/** Starts the backend within the test, with a function that calls its routes as the shell does. */
 export async function startBackend(
   jobs: GenerationJobs,
   appLocals: AppLocals,

@@ -10,7 +10,7 @@ import { createProfile, type Profile } from './application.ts';
 import { startBackend } from './backend.ts';
 import { launchBrowser } from './canvas-browser.ts';
 
-/** The page as the backend serves it to a browser, without the desktop application. */
+/** Builds the page for browsers, and serves it with the backend, without the desktop application. */
 export function serveBrowserPage() {
   const served = {} as { profile: Profile; pageDir: string };
   let browser: Browser;
@@ -30,7 +30,7 @@ export function serveBrowserPage() {
     await served.profile?.remove();
   });
 
-  /** In a browser that knows nobody yet. */
+  /** Opens the page in a new browser profile. */
   async function openPage() {
     const { libraryDir, folder } = served.profile;
     const jobs = createGenerationJobs(openDatabase(libraryDir));

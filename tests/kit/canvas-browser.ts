@@ -1,9 +1,9 @@
 import { type BrowserContextOptions, chromium } from 'playwright-core';
 import { findBrowser } from '../../sandbox/desktop/find-browser.ts';
 import { serveCanvasPage } from './canvas-page.ts';
-import { FEWER_PROCESSES, leaveOutBlur } from './plain-drawing.ts';
+import { FEWER_PROCESSES, removeBlur } from './plain-drawing.ts';
 
-/** As the application's window is drawn on a machine without a graphics card. */
+/** The switches for drawing without a graphics card, as the application's window does. */
 const DRAWN_BY_PROCESSOR = ['--disable-gpu-compositing', ...FEWER_PROCESSES];
 
 export const launchBrowser = (drawing = DRAWN_BY_PROCESSOR) =>
@@ -19,7 +19,7 @@ export const launchBrowser = (drawing = DRAWN_BY_PROCESSOR) =>
     ],
   });
 
-/** The canvas alone in a browser, with one of the prepared canvases: `canvas=inputs`. */
+/** Opens a browser with only the canvas, showing a prepared one, for example `canvas=inputs`. */
 export async function openCanvasPage(
   query: string,
   { initScript = '', ...options }: BrowserContextOptions & { initScript?: string } = {},
@@ -31,7 +31,7 @@ export async function openCanvasPage(
     reducedMotion: 'reduce',
     ...options,
   });
-  await leaveOutBlur(page);
+  await removeBlur(page);
   await page.addInitScript(initScript);
 
   async function open(wanted: string) {
@@ -44,11 +44,11 @@ export async function openCanvasPage(
   return {
     page,
     open,
-    /** The canvas as it was at first, in far less time than the page takes to load. */
+    /** Restores the prepared canvas, which is much faster than loading the page again. */
     async reset() {
       await page.keyboard.press('Escape');
       await page.evaluate('canvas.open(prepared)');
-      // A menu that is still fading would be taken for the next one.
+      // A menu that is still fading out could be mistaken for the next one.
       await page.waitForFunction('!document.querySelector("[role=menu]")');
     },
     async close() {

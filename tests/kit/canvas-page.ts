@@ -9,11 +9,11 @@ import { libraryFileRoutes } from '../../server/routes/library-files.ts';
 import { canvases } from '../fixtures/canvases.ts';
 import { drawClips } from '../fixtures/draw-clips.ts';
 import { drawPictures } from '../fixtures/draw-pictures.ts';
-import { madeOnce } from './run-folder.ts';
+import { makeOnce } from './run-folder.ts';
 
 const root = join(import.meta.dirname, '../..');
 
-/** A part of the window alone; `page` takes the place of the application's start. */
+/** The build settings for a page with only a part of the window. `page` replaces the start script. */
 const partOfWindow = (page: string): InlineConfig => ({
   root,
   logLevel: 'error',
@@ -29,9 +29,9 @@ const partOfWindow = (page: string): InlineConfig => ({
 });
 const canvasPage = partOfWindow('/src/canvas/canvas-page.tsx');
 
-/** Serves the canvas alone, with one of the prepared canvases on it: `?canvas=failures`. */
+/** Serves a page with only the canvas, showing a prepared one, for example `?canvas=failures`. */
 export const serveCanvasPage = async () =>
-  serve('canvas', canvasPage, libraryRoutes(await madeOnce('canvas-library', drawLibrary)));
+  serve('canvas', canvasPage, libraryRoutes(await makeOnce('canvas-library', drawLibrary)));
 
 export const serveEditorPage = () => serve('editor', partOfWindow('/src/editor/editor-page.tsx'));
 
@@ -40,10 +40,10 @@ export const serveKitPage = () => serve('kit', partOfWindow('/src/ui/kit-page.ts
 export const serveCoachmarkPage = () =>
   serve('coachmark', partOfWindow('/src/onboarding/coachmark/coachmark-page.tsx'));
 
-/** Built first: module by module, a page takes many times as long to open. */
+/** Builds and serves a page. Without the build, each page would load hundreds of modules. */
 async function serve(name: string, page: InlineConfig, library = express()) {
-  const folder = await madeOnce(`${name}-page`, (outDir) =>
-    // Tests count what is rendered by the names of the components.
+  const folder = await makeOnce(`${name}-page`, (outDir) =>
+    // Not minified, because tests count renderings by the names of components.
     build({ ...page, build: { outDir, copyPublicDir: false, minify: false } }),
   );
   const files = [folder, join(root, 'src/public')].map((path) => express.static(path));
@@ -64,7 +64,7 @@ async function drawLibrary(libraryDir: string) {
   }
 }
 
-/** Pictures come from a library of its own, through the backend's own route. */
+/** Serves the media of a library folder with the backend's route. */
 const libraryRoutes = (libraryDir: string) =>
   express().use('/library', libraryFileRoutes({ libraryDir }));
 

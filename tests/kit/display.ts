@@ -1,9 +1,9 @@
 import { spawn } from 'node:child_process';
 
-/** Tells the tests that they may open further screens. */
+/** The environment variable that tells tests that they can open more virtual screens. */
 const HAS_OWN_SCREEN = 'MORLAVEX_TEST_SCREEN';
 
-/** Gives the tests a screen of their own where the machine has none. */
+/** Opens a virtual screen for the tests if the computer has no screen. */
 export async function setup() {
   const { DISPLAY, WAYLAND_DISPLAY } = process.env;
   if (process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY) return;
@@ -13,12 +13,12 @@ export async function setup() {
   return screen.close;
 }
 
-/** For one application alone: those that share a screen paste what another one has copied. */
+/** Opens a virtual screen for one application. On a shared screen, applications share the clipboard. */
 export const openOwnScreen = async () =>
   process.env[HAS_OWN_SCREEN] ? openScreen() : { name: process.env.DISPLAY, close() {} };
 
 async function openScreen() {
-  // So large that its pointer, which rests in the middle, is on no window.
+  // The screen is so large that the pointer in its middle isn't over a window.
   const screen = spawn(
     'Xvfb',
     ['-displayfd', '3', '-screen', '0', '3840x2160x24', '-nolisten', 'tcp'],

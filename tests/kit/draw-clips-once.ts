@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 
-/** Hundreds of clips would keep the machine busy for minutes, so the stand-ins copy one. */
+/** Replaces FFmpeg by a program that copies one clip, because drawing hundreds would take minutes. */
 export function drawClipsOnce(folder: string) {
   const clip = join(folder, 'clip.mp4');
   const source = ['-f', 'lavfi', '-i', 'color=teal:size=64x64:duration=1'];

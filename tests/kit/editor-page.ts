@@ -4,7 +4,7 @@ import type { Pixels } from '../fixtures/adjusted-pixels.ts';
 import { launchBrowser } from './canvas-browser.ts';
 import { serveEditorPage } from './canvas-page.ts';
 
-/** The editor in a browser, without the application around it. */
+/** Opens a browser with only the image editor. */
 export async function openEditorPage(options: BrowserContextOptions = {}) {
   const server = await serveEditorPage();
   const browser = await launchBrowser();
@@ -35,7 +35,7 @@ export async function readPng(url: string): Promise<Pixels> {
   return { width: info.width, height: info.height, data };
 }
 
-/** How far apart they are at worst, as seen: what lets nothing through may have any colour. */
+/** The largest difference between two pictures. The colour of transparent pixels doesn't count. */
 export function farthest(a: Pixels, b: Pixels) {
   if (a.width !== b.width || a.height !== b.height) return Number.POSITIVE_INFINITY;
   const seen = ({ data }: Pixels, i: number) => {
@@ -53,7 +53,7 @@ export const pixelAt = ({ width, height, data }: Pixels, x: number, y: number) =
   return Array.from(data).slice(i, i + 4);
 };
 
-/** What a person does to the picture, saved as it is seen at a size of the picture. */
+/** Saves a picture with these edits, made while it was shown in this size. */
 export const savedCrop = async (page: Page, imageUrl: string, edit: object, shownSize: object) =>
   readPng(
     await page.evaluate<string>(`renderEditedCrop({

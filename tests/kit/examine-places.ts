@@ -3,7 +3,7 @@ import { afterEach, expect, test } from 'vitest';
 import { findBarriers } from './axe.ts';
 import { runApplication } from './run-application.ts';
 
-/** The application, and tests that each look whether anything would stop somebody at one of its places. */
+/** Runs the application, with a function that tests the accessibility of each of its places. */
 export function examinePlaces({ isSignedIn = true, settings = {} } = {}) {
   const running = runApplication({
     isShared: true,
@@ -17,7 +17,7 @@ export function examinePlaces({ isSignedIn = true, settings = {} } = {}) {
   const press = (testId: string) => find(testId).click();
   const key = (name: string) => running.application.window.keyboard.press(name);
 
-  /** Presses one after the other, and waits for the last to be there. */
+  /** Returns a function that clicks all elements but the last, and waits for the last. */
   const open =
     (...testIds: string[]) =>
     async () => {
@@ -25,10 +25,10 @@ export function examinePlaces({ isSignedIn = true, settings = {} } = {}) {
       await find(testIds.at(-1) as string).waitFor();
     };
 
-  // Each place is reached from a window in which nothing is open.
+  // Closes everything, because each test starts from a window without open menus or panels.
   afterEach(async () => {
     if (await find('api-provider-close').isVisible()) await press('api-provider-close');
-    // What is written, the menu around it, and what is selected.
+    // Leaves the text field, closes the menu around it, and clears the selection.
     for (const name of ['Escape', 'Escape', 'Escape']) await key(name);
   });
 
@@ -37,7 +37,7 @@ export function examinePlaces({ isSignedIn = true, settings = {} } = {}) {
       test(place, async () => {
         const { window } = running.application;
         await go();
-        await comeToRest(window);
+        await waitForAnimations(window);
         expect(await findBarriers(window)).toEqual([]);
       });
     }
@@ -48,8 +48,8 @@ export function examinePlaces({ isSignedIn = true, settings = {} } = {}) {
 
 export type Places = ReturnType<typeof examinePlaces>;
 
-/** What still fades in has not its colours yet. Some things move for ever. */
-const comeToRest = (window: Page) =>
+/** Waits until elements have faded in, because their colours count. Endless animations are ignored. */
+const waitForAnimations = (window: Page) =>
   window.evaluate(`{
     const passing = document.getAnimations().filter(
       ({ playState, effect }) =>

@@ -54,7 +54,7 @@ const nodes: WorkflowNode[] = Object.entries(shown).map(([id, [type, fields]], i
 
 const corner = { position: { x: 40, y: 30 } };
 
-/** A canvas with a node of each kind, and how one gets to them. */
+/** Creates a canvas with a node of each kind, with functions that open their menus and panels. */
 export function examinedCanvas({ running, press, key, open }: Places) {
   const nodeOf = (id: string) =>
     running.application.window.locator(`[data-testid="canvas-node"][data-node-id="${id}"]`);
@@ -97,7 +97,7 @@ export function examinedCanvas({ running, press, key, open }: Places) {
 
   const makePicture = () => generate('made', (card) => card.getByAltText('Generated'));
 
-  /** Of the others some fail, run and wait. */
+  /** Lets two of the other nodes fail, two run forever, and one wait in the queue. */
   async function generateOthers() {
     for (const id of ['failed', 'failed again']) {
       const refusal = { status: 400, message: 'The prompt was refused.' };

@@ -12,7 +12,7 @@ import {
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 
-/** A small disk of its own, where this machine lets us have one. */
+/** Mounts a small disk that a test can fill. Undefined if this computer doesn't allow it. */
 export function mountSmallDisk(size = '512k') {
   const folder = mkdtempSync(join(tmpdir(), 'morlavex-disk-'));
   try {
@@ -25,7 +25,7 @@ export function mountSmallDisk(size = '512k') {
   const filling = join(folder, 'filling');
   return {
     folder,
-    /** Leaves not a byte, or as many as are asked for. */
+    /** Fills the disk, except for the spare bytes. */
     fill(spare = 0) {
       const file = openSync(filling, 'w');
       try {
@@ -38,7 +38,7 @@ export function mountSmallDisk(size = '512k') {
       }
     },
     makeRoom: () => rmSync(filling),
-    /** Whoever is just ending may still have a file open. */
+    /** Unmounts the disk, even if a process that is ending still has a file open. */
     remove() {
       execFileSync('umount', ['--lazy', folder]);
       rmdirSync(folder);

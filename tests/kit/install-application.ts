@@ -28,7 +28,7 @@ export async function installApplication(profile: Profile, buildEnvironment: Nod
   writeFileSync(program, programText(env));
   chmodSync(program, 0o755);
 
-  // The packer asks npm for the packages, which writes a log.
+  // The packer calls npm, which writes a log into its cache folder.
   const home = { HOME: folder, npm_config_cache: join(folder, '.npm') };
   for (const [name, value] of Object.entries({
     ...home,
@@ -78,13 +78,13 @@ export function makeNewerVersion(installed: string, version: string, websiteUrl:
   return newer;
 }
 
-/** Stands for an AppImage, which unpacks the application and starts it. */
+/** A script that replaces an AppImage, which would unpack and start the application. */
 export const imageOf = (installed: string) => `#!/bin/sh
 export APPIMAGE="$(readlink -f "$0")"
 exec '${installed}/morlavex' "$@"
 `;
 
-/** Electron's program reads the application beside it. The rest is for the test. */
+/** The stand-in for Electron's program, which starts the application beside it. */
 const programText = ({ MORLAVEX_SANDBOX_BROWSER_SWITCHES }: NodeJS.ProcessEnv) => `#!/bin/sh
 echo $$ > "$HOME/newest.pid"
 export MORLAVEX_SANDBOX_DEBUG_PORT=0

@@ -9,8 +9,8 @@ type Ask = (name: string, payload: object) => Promise<Envelope<unknown> | undefi
 const LAST_ATTEMPTS = 60;
 
 /**
- * Draws on one canvas for as long as it may, and saves it now and then, as the window does. Its title
- * counts the changes. Answers what was lost, or wrongly refused.
+ * Changes and saves a canvas as the window does, until `mayGoOn` returns false. The title counts the
+ * changes. Returns the faults: lost changes and wrongly refused requests.
  */
 export async function drawAndSave(ask: Ask, mayGoOn: () => boolean) {
   const id = randomUUID();
@@ -18,11 +18,11 @@ export async function drawAndSave(ask: Ask, mayGoOn: () => boolean) {
   const faults: string[] = [];
   const counts = { drafts: 0, saves: 0 };
   let revision: number | undefined;
-  /** The last change that was reported as kept, be it in a draft or in the project. */
+  /** The number of the last change that was confirmed as saved, in a draft or in the project. */
   let kept = 0;
   let isDraftKnown = false;
 
-  /** Nothing when the answer was lost, or when a new process doesn't know the draft yet. */
+  /** Sends a request. Undefined if the answer was lost, or if a new process doesn't know the draft. */
   async function tell<Value>(name: string, payload: object) {
     const envelope = await ask(name, payload);
     if (envelope?.ok) return envelope as { value?: Value };
@@ -71,7 +71,7 @@ export async function drawAndSave(ask: Ask, mayGoOn: () => boolean) {
     await (revision === undefined || version % 5 === 0 ? save(version) : keepDraft(version));
     if (version % 7 === 0 && revision !== undefined) await open();
   }
-  // The last kill may come a little later, and then everything must succeed.
+  // A process can still be killed once more here. After that, both steps must succeed.
   for (const step of [() => save(version), open]) {
     let isDone = await step();
     for (let attempt = 1; !isDone && attempt < LAST_ATTEMPTS; attempt += 1) {

@@ -27,8 +27,8 @@ import { withFolderLock } from '../../server/utils/files.ts';
 import type { AssetHistoryItem } from '../../shared/library-documents.ts';
 
 /**
- * What the library's writers do at the same time. `save` stores the count under the writer's name, in
- * a document that all writers share; `saved` is the count found there. Each store has its lines here.
+ * A document that several processes write at the same time. `save` stores a count under the name of the
+ * writer, and `saved` reads it. There is one for each store of the library.
  */
 interface SharedDocument {
   save(library: string, writer: string, count: number): void | Promise<void>;
@@ -106,7 +106,7 @@ function findAmongAccounts(library: string, writer: string) {
 
 const mediaOf = (library: string) => ({ ...mediaFoldersOf(library), type: 'images' as const });
 
-/** Each writer keeps one picture, and its count is the picture's prompt. */
+/** The pictures of a writer. It has one at a time, whose prompt is the count. */
 function picturesOf(library: string, writer: string) {
   const pictures = listAssetHistory(mediaOf(library)) as AssetHistoryItem[];
   return pictures.filter(({ metadata }) => metadata?.writer === writer);

@@ -1,6 +1,6 @@
 import type { NodeType, WorkflowNode } from '../../shared/workflow-node.ts';
 
-/** A node for tests: an idle one at the origin unless the fields say more. */
+/** Creates a node for tests, which is idle and at the origin by default. */
 export const makeNode = (
   id: string,
   type: NodeType = 'Image',

@@ -1,5 +1,5 @@
 import { answerMessages } from '../../server/ipc/message-process.ts';
 
-/** The process that answers the page, but asking for its clips more often. */
+/** Runs the process that answers the page, with shorter pauses between status requests for clips. */
 const [libraryDir = '', userDataFolder = ''] = process.argv.slice(2);
 answerMessages(libraryDir, userDataFolder, { videoPollIntervalMs: 100 });

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 
 const { MOVED_CLOCK_FILE } = process.env;
 
-// Loaded before a program, it moves that program's clock by what the file says.
+// When this module is loaded before a program, it changes the program's clock by the time in the file.
 if (MOVED_CLOCK_FILE) {
   const { now } = Date;
   const movedNow = () => now() + Number(readFileSync(MOVED_CLOCK_FILE, 'utf8'));
@@ -14,7 +14,7 @@ if (MOVED_CLOCK_FILE) {
   Date.now = movedNow;
 }
 
-/** A clock for all Node programs that get its environment. Timers run on as usual. */
+/** Creates a movable clock for all Node programs that get its environment. Timers aren't affected. */
 export function createMovedClock(folder: string) {
   const file = join(folder, 'moved-clock');
   let moved = 0;

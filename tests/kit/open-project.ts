@@ -5,7 +5,7 @@ import { drawPictures } from '../fixtures/draw-pictures.ts';
 import type { Profile } from './application.ts';
 import { askShell } from './ask-shell.ts';
 
-/** Keeps a project with these nodes and their media, and opens it as a person does. */
+/** Saves a project with these nodes and their media, and opens it as a person does. */
 export async function openProject(
   window: Page,
   { libraryDir }: Profile,

@@ -5,7 +5,7 @@ import type { Canvas } from '../../src/document/store.ts';
 
 type Ask = (name: string, payload: object) => Promise<Envelope<unknown> | undefined>;
 
-/** The page's own types need a browser's; of its modules this is what the test uses. */
+/** The parts of the page's modules that the tests use. Their own types need those of a browser. */
 interface PageModules {
   'document/store.ts': { canvas: Canvas };
   'workflow/index.ts': {
@@ -30,7 +30,7 @@ const never = new Promise<never>(() => {});
 const { setInterval } = globalThis;
 const HURRY = 10;
 
-/** Outlives the page, like the browser's own. */
+/** The content of the storage, which stays when the page is closed. */
 const memory = new Map<string, string>();
 const localStorage = {
   getItem: (key: string) => memory.get(key) ?? null,
@@ -40,8 +40,8 @@ const localStorage = {
 export type Page = Awaited<ReturnType<typeof openPage>>;
 
 /**
- * The page as the window runs it, without anything to look at: its canvas, its project, its queue.
- * Each has modules of its own, and hears nothing any more once its shell is dead.
+ * Opens a page without its interface: only the canvas, the project and the queue. Each page loads its
+ * own modules, and gets no more answers once its shell was killed.
  */
 export async function openPage(ask: Ask, isAlive: () => boolean, workflowId?: string) {
   async function callShell(name: string, payload: object = {}) {
@@ -49,7 +49,7 @@ export async function openPage(ask: Ask, isAlive: () => boolean, workflowId?: st
     const envelope = await ask(name, structuredClone(payload));
     if (!isAlive()) return never;
     if (envelope?.ok) return envelope.value;
-    // As the shell answers when the process behind it ended again and again.
+    // This is the shell's answer when the process behind it has crashed several times.
     const { message, ...details } = envelope ?? {
       message: 'Morlavex was interrupted. Try again.',
       code: 'INTERRUPTED',
@@ -60,7 +60,7 @@ export async function openPage(ask: Ask, isAlive: () => boolean, workflowId?: st
 
   vi.resetModules();
   vi.doMock('../../src/backend/shell.ts', () => ({ callShell }));
-  // What needs a screen or a loudspeaker.
+  // These modules need a screen or a loudspeaker.
   vi.doMock('../../src/generation/video-frames.ts', () => ({
     extractVideoFrameAt: async () => Promise.reject(new Error('There is no screen')),
     measureVideo: async () => undefined,
@@ -82,7 +82,7 @@ export async function openPage(ask: Ask, isAlive: () => boolean, workflowId?: st
       }
     },
   );
-  // The page asks for its orders every ten seconds, which would make hours of this.
+  // Shortens the page's pauses between status requests, because the test would take hours.
   const inAHurry = (work: () => void, ms: number) => setInterval(work, ms / HURRY);
   vi.stubGlobal('setInterval', inAHurry);
   const [{ canvas }, { project }, queue] = await Promise.all([
@@ -95,7 +95,7 @@ export async function openPage(ask: Ask, isAlive: () => boolean, workflowId?: st
   let resumed: Promise<unknown> = Promise.resolve();
   canvas.subscribe((state, before) => {
     if (state.openings === before.openings) return;
-    // As the window does once it has drawn the canvas, with whatever was put back into it.
+    // The window does this after it has drawn the canvas with its restored draft.
     resumed = Promise.resolve().then(queue.resumeGenerations);
   });
   await project.switchAccount('ada');

@@ -8,7 +8,7 @@ import type { Random } from './random.ts';
 
 const VERTEX = '/vertex/v1beta1/projects/:project/locations/:location';
 
-/** Where a generation is ordered: the second half of each list answers only with the finished work. */
+/** The routes for orders. The later ones in each list answer with the finished result. */
 const ORDERS = {
   providers: [
     'POST /fal/queue/*endpoint',
@@ -21,7 +21,7 @@ const ORDERS = {
     'POST /xai/v1/images/generations',
     'POST /openrouter/v1/images',
     `POST ${VERTEX}/interactions`,
-    // Their tasks are read there too.
+    // This route also returns the status of tasks.
     'POST /runware/v1',
     `POST ${VERTEX}/publishers/google/models/:method`,
     'POST /gemini/v1beta/interactions',
@@ -55,12 +55,12 @@ const READS = {
 const SERVERS = ['providers', 'gateway', 'cloud'] as const;
 
 const BUSY = { status: 503, message: 'Service Unavailable' };
-/** The service does the work, and then says that it could not. */
+/** Faults after which the service has done the work but answers with an error. */
 const LATE_FAILURES = [{ fail: 500 }, { fail: 503 }];
 const BREAKS = [{ drop: true }, { cut: true }, { nonsense: true }, { status: 502 }, BUSY];
 const DELAYS = [{ delayMs: 300 }, { delayMs: 1500 }, { status: 429, retryAfter: 1 }];
 
-/** How each service says that a task has failed for good. */
+/** The message of a task that has failed for good. */
 export const TASK_ENDED = 'The sandbox ended this task';
 const ENDINGS = [
   { route: 'GET /fal/queue/:owner/:app/requests/:id', fault: { status: 422, message: TASK_ENDED } },
@@ -94,7 +94,7 @@ const ENDINGS = [
   },
 ];
 
-/** All outside services, and the trouble that they make. */
+/** Starts the stand-ins of all outside services, with functions that make them fail. */
 export async function startWorld(folder: string, keys: Record<string, string>) {
   for (const name of ['images', 'videos', 'audios', 'workflows']) {
     mkdirSync(join(folder, 'library', name), { recursive: true });
@@ -113,7 +113,7 @@ export async function startWorld(folder: string, keys: Record<string, string>) {
 
   return {
     idToken,
-    /** Of the shell and its servers. */
+    /** The environment for the shell and its servers. */
     environment: {
       PATH: process.env.PATH,
       HOME: folder,
@@ -124,11 +124,11 @@ export async function startWorld(folder: string, keys: Record<string, string>) {
     },
 
     /** `sandbox/http/faults.ts` lists the faults. */
-    misbehave: (name: (typeof SERVERS)[number], route: string, fault: object) =>
+    addFault: (name: (typeof SERVERS)[number], route: string, fault: object) =>
       post(`${servers[name].url}/sandbox/faults`, { route, ...fault }),
 
-    /** One fault, somewhere. */
-    async makeTrouble(random: Random) {
+    /** Adds a random fault to one of the services. */
+    async addRandomFault(random: Random) {
       if (random.chance(0.1)) {
         const { route, fault } = random.pick(ENDINGS);
         return post(`${providers.url}/sandbox/faults`, { route, ...fault });
@@ -137,18 +137,18 @@ export async function startWorld(folder: string, keys: Record<string, string>) {
       const isOrder = random.chance(0.3);
       const route = random.pick(isOrder ? ORDERS[name] : READS[name]);
       const refused = isOrder ? [{ status: 400, message: refusal }] : [];
-      // The gateway of the managed models charges nothing for its failures.
+      // The gateway for managed models charges nothing when it fails.
       const late = isOrder && name === 'providers' ? LATE_FAILURES : [];
       const fault = random.pick([...BREAKS, ...DELAYS, ...refused, ...late]);
       return post(`${servers[name].url}/sandbox/faults`, { route, ...fault });
     },
 
-    calmDown: () =>
+    removeFaults: () =>
       Promise.all(
         SERVERS.map((name) => fetch(`${servers[name].url}/sandbox/faults`, { method: 'DELETE' })),
       ),
 
-    /** What was ordered and begun, each with its prompt somewhere inside. */
+    /** The orders that were accepted. Their notes contain the prompts. */
     async orders() {
       const lists = SERVERS.slice(0, 2).map(async (name) => {
         const received = await fetch(`${servers[name].url}/sandbox/requests`);
@@ -160,7 +160,7 @@ export async function startWorld(folder: string, keys: Record<string, string>) {
       return (await Promise.all(lists)).flat();
     },
 
-    /** What only the signed-in application may know. */
+    /** All tokens and keys, which must not appear in logs. */
     secrets: () => [
       idToken as string,
       ...Object.values(keys),

@@ -5,7 +5,7 @@ import { drawPictures } from '../fixtures/draw-pictures.ts';
 import type { Application, Profile } from './application.ts';
 import { askShell } from './ask-shell.ts';
 
-/** Puts nodes with their files on the canvas, as from another window. */
+/** Pastes nodes with their media into the canvas, as if they were copied in another window. */
 export async function pasteNodes(
   { application: { window }, profile }: { application: Application; profile: Profile },
   ...nodes: WorkflowNode[]

@@ -1,8 +1,8 @@
 import type { Page } from 'playwright-core';
 
 /**
- * Fewer processes start and end sooner. The browser can do without the one that starts the others only
- * where it has no sandbox, as for root.
+ * Browser switches for fewer processes, which makes it start and end faster. Without the zygote process
+ * it works only when it has no sandbox, as for root.
  */
 export const FEWER_PROCESSES = [
   '--in-process-gpu',
@@ -15,8 +15,8 @@ const noBlur = `(() => {
   document.adoptedStyleSheets.push(sheet);
 })()`;
 
-/** Without a graphics card, what shines blurred through a menu costs more than the menu. */
-export async function leaveOutBlur(page: Page) {
+/** Removes blurred backgrounds, which take long to draw without a graphics card. */
+export async function removeBlur(page: Page) {
   await page.addInitScript(noBlur);
   await page.evaluate(noBlur);
 }

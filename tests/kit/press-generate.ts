@@ -6,18 +6,20 @@ import type { Canvas } from '../../src/document/store.ts';
 import { createNodeChanges } from '../../src/generation/node-changes.ts';
 import { createGenerationRunner } from '../../src/generation/runner.ts';
 
-/** Every model, as if all were switched on and paid for. */
+/** The ids of all models, as if all were enabled and had a key. */
 export const active: ReadonlySet<string> = new Set(ALL_MODEL_IDS);
 
 type TakeLastFrame = (clip: WorkflowNode) => Promise<string>;
 
-/** What the window sends when Generate is pressed in the card's panel. */
+/** The requests that the window sends when "Generate" is pressed in the panel of a card. */
 export function pressGenerate(canvas: Canvas, takeLastFrame: TakeLastFrame, id = 'node') {
   mendNode(canvas, id, active);
   return orderNode(canvas, takeLastFrame, id);
 }
 
-/** What the window sends for a card whose panel isn't open, or nothing when it refuses. */
+/**
+ * The requests that the window sends for a card whose panel isn't open. Empty if it refuses the order.
+ */
 export async function orderNode(canvas: Canvas, takeLastFrame: TakeLastFrame, id = 'node') {
   const requests: Record<string, unknown>[] = [];
   const refuse = async ({ jobId, runId, ...request }: Record<string, unknown>) => {

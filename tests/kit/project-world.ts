@@ -11,7 +11,7 @@ import type { StoredDocument, WorkflowDocument } from '../../shared/library-docu
 import type { Canvas } from '../../src/document/store.ts';
 import type { Random } from './random.ts';
 
-/** The page's own types need a browser's; of its project module this is what the test uses. */
+/** The parts of the page's project module that the tests use. Its own types need those of a browser. */
 interface PageProject {
   store: { getState(): { trouble?: { kind: string } } };
   switchAccount(accountId: string | undefined): Promise<void>;
@@ -28,13 +28,13 @@ const account = { id: 'ada', email: 'ada@example.com', displayName: '', photoURL
 const pageModule = (path: string) => import(new URL(`../../src/${path}`, import.meta.url).pathname);
 const never = new Promise<never>(() => {});
 
-/** In the same order on every machine. */
+/** The ids of the projects in a folder, sorted so that the order is the same on every computer. */
 export const idsIn = (folder: string) =>
   readdirSync(folder)
     .flatMap((name) => (name.endsWith('.json') ? name.slice(0, -'.json'.length) : []))
     .sort();
 
-/** What a person would notice of a canvas, as one text. */
+/** The visible content of a canvas as a text: its title, its view and its nodes. */
 export const looksOf = ({ title, viewport, nodes }: Record<string, unknown>) =>
   JSON.stringify([
     title,
@@ -43,8 +43,8 @@ export const looksOf = ({ title, viewport, nodes }: Record<string, unknown>) =>
   ]);
 
 /**
- * Pages and the real stores on one library folder, in a time of their own. Everything that a page asks
- * takes a moment, and some answers to saves are lost, as when the process that gives them ends.
+ * Runs pages and the real stores on a library folder, with a fake clock. Requests take a moment, and
+ * some answers to saves are lost, as after a crash.
  */
 export function createProjectWorld(folder: string, random: Random) {
   vi.useFakeTimers({
@@ -78,14 +78,14 @@ export function createProjectWorld(folder: string, random: Random) {
       return undefined;
     }
   }
-  /** Files get the time of this world, which is ahead of the real one. */
+  /** Sets the dates of the project files to the fake time, which is later than the real one. */
   function date() {
     const now = new Date();
     for (const name of readdirSync(workflowsDir)) utimesSync(join(workflowsDir, name), now, now);
   }
   const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
-  /** Lets the time go on until the promise is settled. */
+  /** Advances the clock until the promise is settled. */
   async function finish<Result>(promise: Promise<Result>): Promise<Result> {
     let isDone = false;
     const settled = promise.finally(() => {
@@ -101,7 +101,7 @@ export function createProjectWorld(folder: string, random: Random) {
 
   async function openWindow() {
     let isOpen = true;
-    /** The project files that this window has read or written, as they were then. */
+    /** The contents of the project files that this window has read or written, by project id. */
     const known = new Map<string, (string | undefined)[]>();
     const overwritten: string[] = [];
     let line: Promise<unknown> = Promise.resolve();
@@ -163,13 +163,13 @@ export function createProjectWorld(folder: string, random: Random) {
       looks,
       isAsked: () => project.store.getState().trouble?.kind === 'changed-elsewhere',
       overwritten,
-      /** Whether the project's file is the one that this window has read or written last. */
+      /** Whether the project's file is unchanged since this window last read or wrote it. */
       knowsFile: (id: string) => known.get(id)?.at(-1) === textOf(id),
-      /** The project that was on the screen before this one. */
+      /** The id of the project that was open before this one. */
       left: () => left,
-      /** The window shows something else than the file that it has read. */
+      /** Forgets the file that this window has read, because it now shows something else. */
       forget: (id: string) => known.delete(id),
-      /** What was on the screen in the last moment: a change younger than that may be lost. */
+      /** The states that the canvas had in the last `moment` ms. Changes in that time can be lost. */
       lastLooks(moment: number) {
         const recent = seen.filter(({ at }) => at > Date.now() - moment);
         const older = seen.slice(0, seen.length - recent.length).slice(-1);
@@ -199,7 +199,7 @@ export function createProjectWorld(folder: string, random: Random) {
       vi.setSystemTime(Date.now() + ms);
       date();
     },
-    /** What a backup or another computer's copy of the folder holds at this moment. */
+    /** Copies the current projects, as a backup or another computer does. */
     copyLibrary(name: string) {
       const copy = join(folder, name);
       mkdirSync(copy, { recursive: true });

@@ -5,7 +5,7 @@ import { afterAll, afterEach, beforeEach, vi } from 'vitest';
 import { startProviders } from '../../sandbox/providers/server.ts';
 
 export interface SeenRequest {
-  /** As its server declares it. */
+  /** The route as its server declares it. */
   route: string;
   status: number;
   // biome-ignore lint/suspicious/noExplicitAny: each route notes what it finds worth knowing
@@ -14,7 +14,7 @@ export interface SeenRequest {
 
 export type ProviderSandbox = Awaited<ReturnType<typeof startProviderSandbox>>;
 
-/** The stand-ins of all media services, and what tests ask of them. */
+/** Starts the stand-ins of all media services. */
 export async function startProviderSandbox() {
   const dataDir = mkdtempSync(join(tmpdir(), 'providers-'));
   const { url, settings, close } = await startProviders({ dataDir });
@@ -24,18 +24,18 @@ export async function startProviderSandbox() {
   return {
     url,
     settings,
-    /** What came on a route, or on any, since the last `reset`. */
+    /** The requests since the last `reset`, of one route or of all. */
     async requests(route?: string) {
       const recent = (await allRequests()).slice(forgotten);
       return recent.filter((request) => !route || request.route === route);
     },
-    /** Behaves again, and begins to count anew. */
+    /** Removes all faults and forgets the earlier requests. */
     async reset() {
       await fetch(`${url}/sandbox/faults`, { method: 'DELETE' });
       forgotten = (await allRequests()).length;
     },
     /** `sandbox/http/faults.ts` lists the faults. */
-    async misbehave(route: string, fault: object) {
+    async addFault(route: string, fault: object) {
       const body = JSON.stringify({ route, ...fault });
       const { ok } = await fetch(`${url}/sandbox/faults`, { method: 'POST', body });
       if (!ok) throw new Error(`The sandbox has no such fault: ${body}`);
@@ -47,7 +47,7 @@ export async function startProviderSandbox() {
   };
 }
 
-/** One for all tests of a file, to which every service's address leads; each test finds it behaving. */
+/** Starts the stand-ins for all tests of a file, and resets them before each test. */
 export async function shareProviderSandbox() {
   const sandbox = await startProviderSandbox();
   afterAll(sandbox.close);

@@ -2,7 +2,7 @@ import { createSeededRandom } from '../../src/workspace/toolbar/seeded-colors.ts
 
 export type Random = ReturnType<typeof createRandom>;
 
-/** The same numbers for the same seed. */
+/** Creates random values, which are the same for the same seed. */
 export function createRandom(seed: number) {
   const next = createSeededRandom(seed);
   return {

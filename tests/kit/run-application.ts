@@ -9,18 +9,18 @@ import {
 import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
 
 interface Options {
-  /** One for all tests of the file; otherwise each test has its own. */
+  /** All tests of the file use the same application. Otherwise each test starts its own. */
   isShared?: boolean;
   isSignedIn?: boolean;
-  /** The account was made just now, and is led by the hand. */
+  /** The account is new and gets the lessons for newcomers. */
   isNewcomer?: boolean;
-  /** With the stand-ins of all media services, and no key for any of them yet. */
+  /** Starts the stand-ins of all media services, without keys for them. */
   hasProviders?: boolean;
-  /** Sets the profile up before the application starts on it. */
+  /** Called with the profile before the application starts. */
   prepare?(profile: Profile): void;
 }
 
-/** The application that a file's tests use. A test that ends it puts the next one in its place. */
+/** Runs the application for the tests of a file. A test that closes it must assign a new one. */
 export function runApplication(options: Options = {}) {
   const { isShared, isSignedIn, isNewcomer, hasProviders, prepare } = options;
   const running = {} as {
@@ -30,7 +30,7 @@ export function runApplication(options: Options = {}) {
   };
   const [begin, end] = isShared ? [beforeAll, afterAll] : [beforeEach, afterEach];
   begin(async () => {
-    // Newcomers are led by the hand from the first moment, so they sign up each time.
+    // The lessons start with the sign-up, so newcomers can't use a prepared account.
     const isKnown = isSignedIn && !isNewcomer;
     const profile = await createProfile({ isNewcomer, isSignedIn: isKnown });
     running.profile = profile;

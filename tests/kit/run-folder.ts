@@ -3,17 +3,18 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 
-/** Gives the run a temporary folder of its own, so that it leaves nothing behind, however it ends. */
+/** Creates a temporary folder for the whole test run, which is removed at its end. */
 export function setup() {
   const variable = process.platform === 'win32' ? 'TEMP' : 'TMPDIR';
-  // Short, since browsers open sockets in it, whose paths may have about a hundred characters.
+  // The name is short, because browsers open sockets there, and their paths can have only about 100
+  // characters.
   const folder = mkdtempSync(join(tmpdir(), 'mx-'));
   process.env[variable] = folder;
   return () => rmSync(folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 200 });
 }
 
-/** A folder for all tests of the run, filled by the first that asks for it. */
-export async function madeOnce(name: string, fill: (folder: string) => Promise<unknown>) {
+/** Returns a folder that all tests of the run share. The first test that needs it fills it. */
+export async function makeOnce(name: string, fill: (folder: string) => Promise<unknown>) {
   const folder = join(tmpdir(), `shared-${name}`);
   const part = `${folder}.part`;
   while (!existsSync(folder)) {
@@ -32,7 +33,7 @@ export async function madeOnce(name: string, fill: (folder: string) => Promise<u
   return folder;
 }
 
-/** Whether nobody else fills it yet. */
+/** Creates the folder. Returns false if another test is already filling it. */
 function begin(part: string) {
   try {
     mkdirSync(part);

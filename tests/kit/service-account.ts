@@ -6,7 +6,7 @@ const { privateKey, publicKey } = generateKeyPairSync('rsa', {
   publicKeyEncoding: { type: 'spki', format: 'pem' },
 });
 
-/** What Google hands out as the file of a service account. */
+/** The content of a Google service account file. */
 export const SERVICE_ACCOUNT = JSON.stringify({
   type: 'service_account',
   project_id: 'boats',

@@ -7,9 +7,9 @@ import { createMessageProcess } from '../../shell/message-process.ts';
 import { spawnBackend } from '../../shell/server-commands.ts';
 
 /**
- * The shell's processes without its window: takes `[id, message, payload]` as lines of JSON, and
- * writes `[id, envelope]`, or `[id]` for what was interrupted, and the pid of each process that it
- * starts. With the address of another backend it starts none.
+ * Runs the shell's processes without its window. It reads requests as JSON lines `[id, name, payload]`,
+ * and writes `[id, envelope]`, or `[id]` for interrupted ones. It also writes the pid of each process
+ * that it starts. If it gets the address of a backend, it doesn't start one.
  */
 const [userDataFolder = '', outsideAddress] = process.argv.slice(2);
 const libraryDir = join(userDataFolder, 'library');

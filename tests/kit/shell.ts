@@ -4,21 +4,21 @@ import { join } from 'node:path';
 import type { Envelope } from '../../shared/envelope.ts';
 
 interface ShellOptions {
-  /** Holds the library and the configuration. */
+  /** The folder with the library and the configuration. */
   userDataFolder: string;
   environment: NodeJS.ProcessEnv;
-  /** Takes the place of the shell's own backend. */
+  /** The address of a backend to use instead of starting one. */
   backendUrl?: string;
-  /** Hears everything that the shell and its backend write. */
+  /** Called with everything that the shell and its backend write. */
   onOutput?: (text: string) => void;
 }
 
-/** The shell in a process of its own, which may be killed and started again. */
+/** Runs the shell in a separate process, which tests can kill and start again. */
 export class Shell {
   readonly #process: ChildProcess;
   readonly #answers = new Map<number, (envelope: Envelope<unknown> | undefined) => void>();
   #asked = 0;
-  /** The newest of each kind. */
+  /** The pids of the newest backend and message process. */
   readonly #children = new Map<string, number>();
 
   constructor({ userDataFolder, environment, backendUrl, onOutput }: ShellOptions) {
@@ -34,7 +34,7 @@ export class Shell {
     this.#process.stdout!.setEncoding('utf8').on('data', (text) => {
       onOutput?.(text);
       const lines = `${unfinished}${text}`.split('\n');
-      // A killed shell may leave half of an answer.
+      // The last line can be incomplete.
       unfinished = lines.pop() ?? '';
       for (const line of lines) this.#receive(line);
     });
@@ -54,7 +54,7 @@ export class Shell {
     return this.#process.exitCode === null && this.#process.signalCode === null;
   }
 
-  /** Nothing when a process ended before it answered. */
+  /** Sends a request. Undefined if a process ended before it answered. */
   ask(name: string, payload: object): Promise<Envelope<unknown> | undefined> {
     if (!this.isAlive) return Promise.resolve(undefined);
     const id = ++this.#asked;
@@ -69,7 +69,7 @@ export class Shell {
     await ended;
   }
 
-  /** False when there is none at the moment. */
+  /** Kills one of the shell's processes. Returns false if it isn't running. */
   killChild(name: 'backend' | 'messages') {
     const pid = this.#children.get(name);
     this.#children.delete(name);

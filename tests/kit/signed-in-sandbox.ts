@@ -9,7 +9,7 @@ import {
   type KeyedAccountSession,
 } from '../../server/services/providers/managed-provider-credentials.ts';
 
-/** Account service and model gateway, with somebody signed in as the shell would do it. */
+/** Starts the account service and the model gateway, and signs an account in as the shell does. */
 export async function startSignedInSandbox() {
   const dataDir = mkdtempSync(join(tmpdir(), 'signed-in-'));
   const gateway = await startGateway({ dataDir });

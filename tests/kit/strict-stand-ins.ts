@@ -8,7 +8,9 @@ const { PIXEL } = vi.hoisted(() => ({
   ),
 }));
 
-/** Thousands of orders are placed, and nobody looks at what they bring. */
+/**
+ * Makes the stand-ins answer with a single pixel, because drawing thousands of results takes too long.
+ */
 vi.mock('../../sandbox/gateway/pictures.ts', async (importOriginal) => {
   const draw = async () => PIXEL;
   const drawn = { drawPicture: draw, drawScene: draw, drawCaption: draw };
@@ -31,7 +33,10 @@ const { url, settings, close } = await startProviderSandbox();
 afterAll(close);
 for (const [name, value] of Object.entries(settings)) vi.stubEnv(name, value);
 
-/** Why a service would refuse an order for its fields, as far as its stand-in knows them. */
+/**
+ * The error with which a service's stand-in refuses the fields of an order. Undefined if it accepts
+ * them.
+ */
 export async function refusalOf(address: string, { method, headers, body }: RequestInit) {
   if (!address.startsWith(url)) return undefined;
   const { status, text } = await send(address, { method, headers, body }).then(

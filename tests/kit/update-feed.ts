@@ -4,7 +4,7 @@ import { createServer } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { LOOPBACK_KEY } from './install-application.ts';
 
-/** Serves the newest version on a loopback address, as the maker's website does. */
+/** Serves updates on a loopback address, as the website does. */
 export async function startUpdateFeed() {
   const files = new Map<string, string>();
   const key = readFileSync(LOOPBACK_KEY);

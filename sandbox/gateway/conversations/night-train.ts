@@ -1,7 +1,7 @@
 import type { Situation } from './scene.ts';
 import type { Conversation, Reply } from './script.ts';
 
-/** The sandbox refuses "forbidden", so that two of the shots have to be corrected. */
+/** The prompts. The sandbox refuses those with "forbidden", so two shots have to be corrected. */
 const SHOTS = [
   'The night train waits under a station clock',
   'A child breathes on the window and draws a star',
@@ -59,7 +59,7 @@ const lookAt =
     return { toolCalls: [{ name: 'reviewGeneratedTake', input }] };
   };
 
-/** A careful film: each shot is ordered by itself and looked at before the next one. */
+/** Makes a film carefully: each shot is generated and reviewed before the next one. */
 export const nightTrain: Conversation = {
   asks: 'a film of a night train, six shots',
   steps: [

@@ -5,8 +5,8 @@ import type { ProjectDocument } from '../../services/library/workflow-docs.ts';
 import { MOST_NODES } from '../prompt/prompt-canvas.ts';
 import { MOST_ATTACHMENTS } from './run-attachments.ts';
 
-/** What doesn't fit into the assistant's view of this turn, in sentences for the person. */
-export function tellLeftOut({
+/** Sentences for the person about attachments, nodes and documents that the assistant doesn't get. */
+export function describeOmissions({
   attachments,
   canvasContext,
   documents,

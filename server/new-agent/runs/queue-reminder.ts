@@ -19,12 +19,12 @@ export function isGenerationForgotten({ events, message, toolResults }: AgentRun
   );
   return (
     !isDeclined &&
-    events.slice(lastOrder + 1).some((event) => changesWhatIsMade(event, toolResults))
+    events.slice(lastOrder + 1).some((event) => changesGeneratedNode(event, toolResults))
   );
 }
 
-/** Whether the call made a picture or clip node, or changed more than the name of one. */
-function changesWhatIsMade(event: AgentRunEvent, results: ReadonlyMap<string, AgentToolResult>) {
+/** Whether the call has created an image or video node, or changed more than the title of one. */
+function changesGeneratedNode(event: AgentRunEvent, results: ReadonlyMap<string, AgentToolResult>) {
   if (event.type !== 'tool_call') return false;
   const { ok, appliedNodeControls = [] } = results.get(event.toolCallId) ?? { ok: false };
   if (!ok || appliedNodeControls.length === 0) return false;

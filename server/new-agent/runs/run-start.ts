@@ -11,7 +11,7 @@ import type { WorkflowAgentStates } from '../state/workflow-agent-state.ts';
 import type { AgentRunRecord, RunModelOptions } from '../store/run-record.ts';
 import type { RunFilter, RunStore } from '../store/run-store.ts';
 import { sanitizeConversationHistory } from './conversation-history.ts';
-import { tellLeftOut } from './left-out.ts';
+import { describeOmissions } from './left-out.ts';
 import { liveRunOf } from './live-run.ts';
 import { sanitizeRunAttachments } from './run-attachments.ts';
 import type { RunConversation } from './run-conversation.ts';
@@ -79,7 +79,7 @@ export function createRunStart(parts: {
       workflowAgentState: states.getWorkflowAgentState(workflowId),
       systemPrompt: '',
     });
-    liveRunOf(run).leftOut = tellLeftOut({
+    liveRunOf(run).leftOut = describeOmissions({
       attachments: request.attachments,
       canvasContext,
       documents: readWorkflowDocsForAgent(parts.libraryDir, workflowId),

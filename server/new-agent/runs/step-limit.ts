@@ -2,12 +2,12 @@ import type { AgentRunEvent } from '../../../shared/agent/run.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 
 const MAX_CONTINUATION_STEPS = 12;
-/** The limit for all steps. Those that only look at something cost money too. */
+/** The limit for all steps, including those that only read something, because they cost money too. */
 const MOST_STEPS = 40;
 
 export const STEP_LIMIT_REACHED = `The agent reached the ${MAX_CONTINUATION_STEPS}-step tool continuation limit.`;
 
-/** The tools that only read or note something. */
+/** The tools that change nothing on the canvas. */
 const LOOKING_TOOLS = [
   'loadSkill',
   'read_image',
@@ -17,7 +17,9 @@ const LOOKING_TOOLS = [
   'updateVideoProjectState',
 ];
 
-/** Counts the step that has just ended, and answers whether only the last word is left to the model. */
+/**
+ * Counts the step that has just ended. Returns whether the model can only write its last message now.
+ */
 export function countStep(run: AgentRunRecord) {
   const { events } = run;
   if (hasWorked(events)) run.continuationSteps += 1;

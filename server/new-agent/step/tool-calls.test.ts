@@ -7,7 +7,7 @@ const shapes = ['16:9', '1:1', '9:16'];
 const node = (aspectRatio: string) => ({ type: 'Image', settings: { aspectRatio } });
 const calling = (...nodes: object[]) => ({ name: 'createNodes', input: { nodes } });
 
-/** The shapes that the window is asked to make. */
+/** The aspect ratios in the tool calls that reach the window. */
 async function askFor(message: string, calls: ReturnType<typeof calling>[]) {
   const replies = [{ calls: [{ id: 'skill', name: 'loadSkill' }] }];
   const made = { calls: calls.map((call, place) => ({ ...call, id: `${place}` })) };

@@ -4,7 +4,7 @@ import { startLocalService } from '../../../shared/testing/local-service.ts';
 import { createGenerationBench } from '../../testing/generation-bench.ts';
 import { PNG } from '../../testing/media-samples.ts';
 
-/** The moments between two tries of one download. */
+/** Skips the pauses between download attempts. */
 vi.mock('node:timers/promises', () => ({ setTimeout: async () => {} }));
 
 const MINUTE = 60_000;
@@ -20,7 +20,7 @@ afterEach(() => {
   vi.restoreAllMocks();
 });
 
-/** A task that the provider has taken, and a window that asks for it every ten seconds. */
+/** Creates a task at a provider and a window that asks for its status every ten seconds. */
 function waitForTask(fields: object = {}) {
   const bench = createGenerationBench();
   let service = bench.start();
@@ -61,7 +61,7 @@ function waitForTask(fields: object = {}) {
   };
 }
 
-/** The host of four pictures, the second of which it can't deliver. */
+/** Starts a host for four pictures that fails to deliver the second one. */
 async function startHost() {
   const host = await startLocalService(({ path }) =>
     path === '/2' ? { status: 502, body: '' } : { type: 'image/png', body: picture },
@@ -82,7 +82,7 @@ test('after a few tries an order ends without the picture whose link is dead', a
   const found = await waitFor(4 * MINUTE);
   expect(found).toMatchObject({ status: 'success', missingResults });
   expect(found.resultUrls).toHaveLength(3);
-  // Each try asks for the missing one three times, and for none of the others.
+  // Each attempt requests the missing picture three times, and the others not at all.
   expect(host.requests.filter(({ path }) => path === '/2')).toHaveLength(12);
   expect(host.requests).toHaveLength(15);
 });

@@ -3,7 +3,7 @@ import { makeOpaqueDataUrl } from '../../utils/opaque-picture.ts';
 import { shortenReferenceVideo } from '../gemini/reference-video.ts';
 import { measureClip } from '../library/measure-clip.ts';
 
-/** Makes an input of a managed clip as its model takes it. */
+/** Converts an input for the managed video models. */
 export async function prepareVideoInput({
   type,
   dataUrl,

@@ -8,7 +8,7 @@ import { writeBeforeOrder } from '../../db/write-before-order.ts';
 import { writeFileAtomic, writeJson } from '../../utils/files.ts';
 import { requireRoomForPicture } from '../library/room-for-picture.ts';
 
-/** More than any picture needs that the service makes for an asset, twice. */
+/** The free space in bytes that an order needs: more than twice the size of the largest picture. */
 const ROOM = 8 * 1024 * 1024;
 
 const INTERRUPTED = `Morlavex was closed while this picture was being made. ${MAY_HAVE_BEEN_CHARGED}`;
@@ -21,15 +21,15 @@ interface PaidPicture {
 }
 
 const running = new Map<string, Promise<Buffer>>();
-/** Pictures that came when the disk had become full. */
+/** Paid pictures that couldn't be written, because the disk was full. */
 const unwritten = new Map<string, Buffer>();
 
 /** The number of pictures that would be lost if the backend ended. */
 export const countRunningPictures = () => running.size;
 
 /**
- * Orders a picture that has its record and its room on the disk before. Until `forget` is called, the
- * same wish gets the same picture, so that a failure afterwards costs nothing.
+ * Orders a picture after checking the free space and recording the order. Until `forget` is called, the
+ * same request returns the same picture, so that it isn't paid again if a later step fails.
  */
 export async function payForPicture({ libraryAssetsDir, wish, order }: PaidPicture) {
   const name = createHash('sha256').update(JSON.stringify(wish)).digest('hex');

@@ -11,8 +11,8 @@ const openOutside = (url: string) =>
     .catch(() => showAlert('The page could not be opened in your browser.'));
 
 /**
- * A link in an answer. Instructions hidden in a document may have put the person's words into its
- * address, so the person sees the whole address before it is opened.
+ * A link in an answer. It shows the whole address before it opens, because instructions hidden in a
+ * document could have made the assistant put private texts into the address.
  */
 export function OutsideLink({ href, children }: { href: string; children?: ReactNode }) {
   const [isAsking, setAsking] = useState(false);

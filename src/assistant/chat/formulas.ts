@@ -1,11 +1,13 @@
 const CODE_BLOCK = /^\s*(?:`{3}|~{3})/;
-/** Code in a line, or a text between two dollar signs that touch it and no word around it. */
+/**
+ * Matches inline code, and texts between two dollar signs without spaces inside or words around them.
+ */
 const CODE_OR_FORMULA = /(`+)[\s\S]*?\1|(?<![\\$\w])\$(?![\s$])([^$\n]*?[^$\s\\])\$(?![$\w])/g;
 const SIGNS = /[\\^_=+*/<>]/;
 
 /**
- * Gives formulas between single dollar signs the double ones that the plugin reads. Amounts of money, as
- * in "$5 and $6", stay as they are.
+ * Puts formulas between double dollar signs, which the plugin needs, instead of single ones. Amounts of
+ * money, as in "$5 and $6", stay unchanged.
  */
 export const markFormulas = (block: string) =>
   CODE_BLOCK.test(block)

@@ -4,8 +4,8 @@ import { type AssistantStorage, storedList } from './stored-list.ts';
 const MOST_KEPT = 20;
 
 /**
- * Remembers for each open question how its nodes were when it was asked, also for the next window. The
- * person may answer days later.
+ * Stores the state of the nodes in each open question. It survives a restart, because the person can
+ * answer days later.
  */
 export function createQuestionStore(storage: AssistantStorage) {
   const list = storedList<[key: string, asked: AskedNodes]>(

@@ -1,5 +1,5 @@
 import { getNodeFeed } from '../../document/changes/node-feed.ts';
-import { settleNode } from '../../document/changes/node-order.ts';
+import { completeNodeSettings } from '../../document/changes/node-order.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
@@ -41,7 +41,7 @@ export function chooseSelectionModel(
     const node = index.get(id);
     const inputCount = node ? getConnectedInputs(node, index).length : 0;
     const patch = node && buildSelectionModelPatch(node, choice, inputCount);
-    return patch ? { id, ...patch, ...settleNode({ ...node, ...patch }, index) } : [];
+    return patch ? { id, ...patch, ...completeNodeSettings({ ...node, ...patch }, index) } : [];
   });
   canvas.edit({ kind: 'patch-each', patches });
   for (const { id } of patches) forgetCorrection(id);

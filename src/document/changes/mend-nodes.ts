@@ -12,7 +12,7 @@ import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { showsVideoFrame } from '../results/video-moment.ts';
 import type { Canvas } from '../store.ts';
 import { getNodeFeed } from './node-feed.ts';
-import { settleNode } from './node-order.ts';
+import { completeNodeSettings } from './node-order.ts';
 
 /**
  * The corrections that the node needs. Running generations keep their settings, freeze frames use no
@@ -21,7 +21,7 @@ import { settleNode } from './node-order.ts';
 function findRepair(node: WorkflowNode, nodes: NodeIndex, activeModelIds: ReadonlySet<string>) {
   if (node.status === 'loading' || showsVideoFrame(node)) return undefined;
   return node.status === 'queued'
-    ? settleNode(node, nodes)
+    ? completeNodeSettings(node, nodes)
     : repairNode(node, getNodeFeed(node, nodes), activeModelIds);
 }
 

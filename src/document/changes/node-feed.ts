@@ -8,12 +8,12 @@ import { getVideoSetup } from '../inputs/video-setup.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { getNodeDisplayUrl, getResultAspectRatio } from '../results/shown-picture.ts';
 
-/** What the node will be made from, with the inputs that are generated before it. */
+/** The inputs of a node, including those that must be generated before it. */
 export function getNodeFeed(node: WorkflowNode, nodes: NodeIndex): NodeFeed {
   const setup = getVideoSetup(node, nodes);
   const parents = parentsOf(node, nodes);
   const awaited = parents
-    .filter((parent) => canGenerateNode(parent) && !handsOn(parent, node, nodes))
+    .filter((parent) => canGenerateNode(parent) && !passesMediaOn(parent, node, nodes))
     .map(({ id, type }): VideoInput => ({ id, type, isAwaited: true }));
   const inputs = [...setup.inputs, ...awaited].slice(0, getInputLimit(node));
   const ratios = inputs.map(({ id, sourceId = id }) => {
@@ -31,5 +31,5 @@ export function getNodeFeed(node: WorkflowNode, nodes: NodeIndex): NodeFeed {
   };
 }
 
-const handsOn = (parent: WorkflowNode, { type }: WorkflowNode, nodes: NodeIndex) =>
+const passesMediaOn = (parent: WorkflowNode, { type }: WorkflowNode, nodes: NodeIndex) =>
   Boolean(type === 'Video' ? getNodeDisplayUrl(parent) : findPicture(parent, nodes));

@@ -14,7 +14,7 @@ import type { NodeIndex } from '../node-index.ts';
 import { showsVideoFrame } from '../results/video-moment.ts';
 import { getNodeFeed } from './node-feed.ts';
 
-/** What a node orders of its model; nothing for one that no model makes. */
+/** The order that a node sends to its model. Undefined for nodes without a model. */
 export function getNodeOrder(node: WorkflowNode, nodes: NodeIndex): Order | undefined {
   const { type } = node;
   if ((type !== 'Image' && type !== 'Style' && type !== 'Video') || showsVideoFrame(node)) {
@@ -28,29 +28,29 @@ export function getNodeOrder(node: WorkflowNode, nodes: NodeIndex): Order | unde
   };
 }
 
-/** The settings that the node is sent with where nobody has chosen, or where its inputs decide. */
-export function settleNode(node: WorkflowNode, nodes: NodeIndex): NodePatch {
+/** The change that completes the node's settings with those that its order will have. */
+export function completeNodeSettings(node: WorkflowNode, nodes: NodeIndex): NodePatch {
   const order = getNodeOrder(node, nodes);
   return order && findCatalogModel(order.modelId) ? completeSettings(order) : {};
 }
 
-/** The node's settings that its service is told. */
+/** The node's settings that are sent to its service. */
 export function getNodeSettings(node: WorkflowNode, nodes: NodeIndex): ModelSettings {
   const order = getNodeOrder(node, nodes);
   return order ? getSentSettings(order) : {};
 }
 
-/** Why a node isn't ordered, and what the person can do about it. */
+/** The reason why a node can't be generated, with advice for the person. */
 export interface OrderRefusal {
   message: string;
   action?: string;
-  /** Where the person can change it: in that window, or in the panel of the node. */
+  /** The place where the person can solve it: the "API Providers" window or the panel of the node. */
   remedy: 'api-providers' | 'panel';
 }
 
 /**
- * Why the node can't be ordered as it is: an order never changes the model, who pays, or a chosen
- * setting by itself. Nothing when it can.
+ * The reason why the node can't be generated with its model and settings. Undefined if it can. An order
+ * never changes the model, the payer or a chosen setting by itself.
  */
 export function refuseOrder(
   node: WorkflowNode,
@@ -78,7 +78,7 @@ export function refuseOrder(
     };
   }
   const changes = checkOrder(order).filter(
-    // Nobody chooses the shape and the size of a style.
+    // The settings of styles aren't chosen by the person.
     ({ what, hasNoEffect }) => !hasNoEffect && (what === 'model' || order.type !== 'Style'),
   );
   if (changes.length === 0) return undefined;

@@ -3,23 +3,23 @@ import type { Size } from '../model/geometry.ts';
 import { areWithin, type Box, boxAround, shapeOf } from './hit-tests.ts';
 import { longSideUnits } from './picture-space.ts';
 
-/** The soft edge of a drawn line, and what a curve lies beside its straight parts. */
+/** The margin around strokes in pixels, for their soft edges and their curves. */
 const EDGE_PX = 2;
 
 const isStroke = (object: DoodleObject) => object.kind === 'stroke';
 
 /**
- * The box in which the drawing changes when these objects go and those come, in pixels of the picture.
- * Undefined for texts, which may be anywhere.
+ * The box in which the drawing changes when some objects are removed and others added, in pixels of the
+ * picture. Undefined if there are texts among them, because their area isn't known.
  */
 export function changedArea(
-  gone: readonly DoodleObject[],
-  come: readonly DoodleObject[],
+  removed: readonly DoodleObject[],
+  added: readonly DoodleObject[],
   picture: Size,
 ): Box | undefined {
-  const [before, after] = [gone.filter(isStroke), come.filter(isStroke)];
+  const [before, after] = [removed.filter(isStroke), added.filter(isStroke)];
   const strokes = [...before, ...after];
-  if (strokes.length === 0 || strokes.length < gone.length + come.length) return undefined;
+  if (strokes.length === 0 || strokes.length < removed.length + added.length) return undefined;
   const ids = new Set(before.map(({ id }) => id));
   // An eraser cuts strokes into new ones with the same points, except around the cut.
   const areCut = after.length > 0 && after.every(({ id }) => !ids.has(id));
@@ -38,7 +38,7 @@ function cornersOf(stroke: DoodleStroke, picture: Size) {
   return [{ from: { x: left, y: top }, to: { x: right, y: bottom } }];
 }
 
-/** The box around all lines that end in a point which only one side has. */
+/** The box around the cuts: around all lines with a point that exists only before or only after them. */
 function boxOfCuts(before: readonly DoodleStroke[], after: readonly DoodleStroke[], picture: Size) {
   const pointsOf = (strokes: readonly DoodleStroke[]) =>
     new Set(strokes.flatMap(({ points }) => points));

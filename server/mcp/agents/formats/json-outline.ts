@@ -9,8 +9,8 @@ export interface JsonOutline {
 const TOKEN = /"[^"\\]*(?:\\.[^"\\]*)*"|[[\]{},]/g;
 
 /**
- * Finds the members of the objects on the path. All other values are only skipped, so that megabytes of
- * history take milliseconds. The text must be valid JSON.
+ * Finds the members of the objects along the path in a valid JSON text. Other values are skipped without
+ * parsing them, so that even files of many megabytes take only milliseconds.
  */
 export function outlineJson(text: string, path: readonly string[]): JsonOutline {
   return scan(text, text.indexOf('{'), path);

@@ -3,8 +3,8 @@ import type { CanvasDocument } from '../../src/document/document.ts';
 import { wouldCreateCycle } from '../../src/document/inputs/connections.ts';
 import { indexNodes } from '../../src/document/node-index.ts';
 
-/** What holds for every canvas, whatever was done to it. */
-export function expectSound({ nodes, groups }: Pick<CanvasDocument, 'nodes' | 'groups'>) {
+/** Checks the rules that every canvas must fulfil, such as unique ids and no circles. */
+export function expectValidCanvas({ nodes, groups }: Pick<CanvasDocument, 'nodes' | 'groups'>) {
   const living = new Set(nodes.map(({ id }) => id));
   expect(living.size, 'ids are unique').toBe(nodes.length);
   const codes = nodes.map(({ calloutCode }) => calloutCode);

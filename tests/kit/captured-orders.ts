@@ -21,7 +21,7 @@ import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-model
 import { SERVICE_ACCOUNT } from './service-account.ts';
 import { refusalOf } from './strict-stand-ins.ts';
 
-/** Some are offered only where a setting leads to them. */
+/** Enables the models that are only offered with this setting. */
 vi.hoisted(() => vi.stubEnv('MORLAVEX_PIKA_API_URL', 'https://pika.test'));
 
 async function makeMedia(background: string) {
@@ -34,11 +34,11 @@ async function makeMedia(background: string) {
   };
 }
 
-/** What nodes of a test hold: small, and taken by every service. */
+/** Small media for the nodes of a test, which every service accepts. */
 export const MEDIA = await makeMedia('red');
 export const OTHER_MEDIA = await makeMedia('lime');
 
-/** Reading real media takes a program each time. */
+/** Skips the real reading of media, which starts a program each time. */
 vi.mock('../../server/services/library/media-for-services.ts', async (importOriginal) => ({
   ...(await importOriginal<object>()),
   readForProvider: async (bytes: Uint8Array, kind = 'image') => ({
@@ -47,12 +47,12 @@ vi.mock('../../server/services/library/media-for-services.ts', async (importOrig
   }),
 }));
 
-/** So does looking whether a film is too long to be sent whole. */
+/** Skips the shortening of long videos, which starts a program too. */
 vi.mock('../../server/services/gemini/reference-video.ts', () => ({
   shortenReferenceVideo: async (dataUrl: string) => dataUrl,
 }));
 
-/** A film whose measures stand in it. */
+/** Creates a fake video that contains its size and length as text. */
 export const makeFilm = ({ width, height, seconds }: ClipMeasures) =>
   `data:video/mp4;base64,${btoa(`\0\0\0 ftypisom${width}x${height}x${seconds}`)}`;
 vi.mock('../../server/services/library/measure-clip.ts', () => ({
@@ -63,7 +63,7 @@ vi.mock('../../server/services/library/measure-clip.ts', () => ({
   },
 }));
 
-/** Thousands of orders want the same few pictures in the same few sizes. */
+/** Remembers resized pictures, because thousands of orders need the same few. */
 vi.mock('../../server/services/providers/input-image-sizing.ts', async (importOriginal) => {
   const sizing =
     await importOriginal<typeof import('../../server/services/providers/input-image-sizing.ts')>();
@@ -85,21 +85,21 @@ function remembering<Given extends unknown[], Made>(make: (...given: Given) => M
 
 let orders: string[] = [];
 let refusals: string[] = [];
-/** Those that a stand-in has looked at. */
+/** The orders that a stand-in has already checked. */
 const known = new Set<string>();
-/** What lies at each address that was given out for an upload. */
+/** The digests of uploaded files, by address. */
 const uploads = new Map<string, string>();
 const UPLOAD = /https:\/\/service\.test\/upload\/\d+/g;
-/** Some services let us name each order, and no two names are the same. */
+/** The random id in orders of some services, which is removed to make them comparable. */
 const NAME_OF_ORDER = /\\"taskUUID\\":\\"[^"]+",/;
 
-/** Every service takes uploads and refuses orders. */
+/** Replaces `fetch`: accepts uploads, records orders and refuses them. */
 async function refuseOrders(address: string | URL, request: RequestInit = {}) {
   const { body, headers } = request;
   if (/upload/.test(String(address))) {
     const isPlace = uploads.has(String(address));
     const place = isPlace ? String(address) : `https://service.test/upload/${uploads.size}`;
-    // Others ask at the same time.
+    // Reserves the address, because other uploads run at the same time.
     uploads.set(place, '');
     uploads.set(place, await digestOf(body));
     return Response.json(
@@ -131,7 +131,7 @@ async function refuseOrders(address: string | URL, request: RequestInit = {}) {
 
 async function digestOf(body: RequestInit['body']) {
   const text = await new Response(body).text();
-  // The name beside it is another one each time.
+  // Leaves out the file name, which differs each time.
   const [, data = text] = /"base64Data":"([^"]+)"/.exec(text) ?? [];
   return createHash('sha256').update(data).digest('hex');
 }
@@ -154,12 +154,12 @@ const managed = createMorlavexManagedMediaClient({
   saveAsset: async () => ({ url: '' }),
 });
 
-/** The providers whose services this version can ask. */
+/** Whether this version can send orders to the provider. */
 export const isServed = (provider: string) =>
   provider === 'morlavex' || GENERATION_PROVIDERS.some(({ id }) => id === provider);
 
-/** What the service of a model is told when the window sends this. Fails for what it would refuse. */
-export async function tellService(body: Record<string, unknown>) {
+/** The order that a service gets for a request of the window. Throws if the service would refuse it. */
+export async function captureOrder(body: Record<string, unknown>) {
   orders = [];
   refusals = [];
   uploads.clear();

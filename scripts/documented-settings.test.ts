@@ -5,14 +5,14 @@ import { expect, test } from 'vitest';
 const root = join(import.meta.dirname, '..');
 const read = (file: string) => readFileSync(join(root, file), 'utf8');
 
-/** A variable of the environment where it is read, by its name alone or in quotes. */
+/** Matches the places in the code where an environment variable is read. */
 const READ =
   /(?:env|environment)\.((?:MORLAVEX|APP|YTDLP|POSTHOG|LITELLM|NEW_AGENT)_\w+)|'((?:MORLAVEX|KIE|OPENROUTER|RUNWARE)_\w+_(?:URL|MS))'/g;
-/** Between the application's own processes, and for its tests. */
+/** The variables that only the application's own processes and its tests use. */
 const OWN = /^MORLAVEX_(?:SANDBOX|TEST|MCP_(?:URL|TOKEN))/;
 
 test('the README tells every setting that people can make', () => {
-  // Names that share a beginning stand there once in full, and then by their ends.
+  // The README shortens some names to their ends, such as `_PROJECT_ID`.
   const told = read('README.md').replace(/`(_[A-Z_]+)`/g, '`APP_SIGN_IN$1`');
   const files = globSync('{server,shared,shell,src,scripts,resources}/**/*.ts', { cwd: root });
   const names = files
