@@ -15,13 +15,13 @@ session.store.subscribe(({ firebaseUser }, before) => {
 });
 
 /**
- * Whether the person has agreed. Until the account has loaded, the answer is yes, since the backend
- * checks it again.
+ * Whether the person has agreed. Until the account has loaded, the last known decision counts. Without
+ * one the answer is yes, since the backend checks it again.
  */
 export function hasAgreed() {
   const { isConfirmed, entitlement } = session.store.getState();
-  if (!latest && !isConfirmed) return true;
-  return (latest ?? entitlement.agentDataConsent)?.accepted === true;
+  const decision = latest ?? entitlement.agentDataConsent;
+  return decision ? decision.accepted === true : !isConfirmed;
 }
 
 export const acceptAgreement = () => saveAgreement(true, 'Sign in to continue.');

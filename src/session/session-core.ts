@@ -147,7 +147,7 @@ export function createSessionCore({
     forgetOtherAccounts(userId);
     verifiedUserId = userId;
     exchangedToken = token;
-    rememberVerifiedSession(userId, session.user);
+    rememberVerifiedSession(userId, session.user, entitlement.agentDataConsent);
     setState({ session, entitlement, isConfirmed: true, phase: 'account_ready', error: null });
     if (isWithoutUsage) loadUsage(token, isLatest);
     onAccount?.(userId, signIn.getCurrentSignInUser()?.email ?? '');
@@ -156,7 +156,13 @@ export function createSessionCore({
   async function loadUsage(token: string, isLatest: () => boolean) {
     try {
       const [answer] = await askWithToken(token, cloud.getEntitlement);
-      if (isLatest()) setState({ entitlement: readAccountRecord(answer) });
+      if (!isLatest()) return;
+      const entitlement = readAccountRecord(answer);
+      setState({ entitlement });
+      const { session, firebaseUser } = getState();
+      if (firebaseUser) {
+        rememberVerifiedSession(firebaseUser.uid, session?.user, entitlement.agentDataConsent);
+      }
     } catch (failure) {
       if (!isLatest()) return;
       const error = messageOf(failure) || 'Failed to load account usage';
@@ -179,7 +185,10 @@ export function createSessionCore({
   }
 
   /** Opens a stored session before the account service has answered. */
-  async function restore({ uid, session }: VerifiedSession, isLatest: () => boolean) {
+  async function restore(
+    { uid, session, agentDataConsent }: VerifiedSession,
+    isLatest: () => boolean,
+  ) {
     if (restoreLocalAccount) {
       const answer = await restoreLocalAccount(uid).catch(() => undefined);
       if (!answer?.restored || !isLatest()) return false;
@@ -188,7 +197,7 @@ export function createSessionCore({
     verifiedUserId = uid;
     setState({
       session: { user: session.user },
-      entitlement: loadedEmptyAccount,
+      entitlement: { ...loadedEmptyAccount, agentDataConsent },
       phase: 'account_ready',
       error: null,
       isBusy: false,

@@ -8,6 +8,8 @@ export interface VerifiedSession {
   uid: string;
   verifiedAt: number;
   session: { user: AccountUser };
+  /** The person's decision on the assistant, as the account service last knew it. */
+  agentDataConsent?: Record<string, unknown>;
 }
 
 /**
@@ -27,11 +29,16 @@ export function readVerifiedSession(forUserId?: string): VerifiedSession | undef
   return undefined;
 }
 
-export function rememberVerifiedSession(uid: string, { firebaseUid, id, email }: AccountUser = {}) {
+export function rememberVerifiedSession(
+  uid: string,
+  { firebaseUid, id, email }: AccountUser = {},
+  agentDataConsent?: Record<string, unknown>,
+) {
   const record: VerifiedSession = {
     uid,
     verifiedAt: Date.now(),
     session: { user: { firebaseUid, id, email } },
+    agentDataConsent,
   };
   try {
     localStorage.setItem(VERIFIED_SESSION_KEY, JSON.stringify(record));

@@ -19,7 +19,7 @@ export function Button({
 }: ButtonProps) {
   const classes = [styles.button, styles[look], styles[size], className].filter(Boolean).join(' ');
   return (
-    <button type="button" data-testid={testId} className={classes} {...rest}>
+    <button type="button" data-testid={testId} data-look={look} className={classes} {...rest}>
       {icon}
       {children}
     </button>

@@ -9,7 +9,7 @@ interface DialogProps {
   trouble?: string;
   testId?: string;
   onCancel(): void;
-  /** The buttons. The last one is the main one and has the focus. */
+  /** The buttons, the main one last. The last one that destroys nothing has the focus. */
   children: ReactNode;
 }
 
@@ -20,7 +20,7 @@ export const Dialog = ({ title, text, trouble, testId, onCancel, children }: Dia
     className={styles.dialog}
     testId={testId}
     closedBy="closerequest"
-    firstFocus={`.${styles.ways} > :last-child`}
+    firstFocus={`.${styles.ways} > :nth-last-child(1 of :not([data-look="danger"]))`}
     onClose={onCancel}
   >
     <WindowTitle>{title}</WindowTitle>

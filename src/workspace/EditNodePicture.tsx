@@ -1,5 +1,6 @@
 import { type ComponentType, lazy, Suspense, useEffect } from 'react';
 import { messageOf } from '../../shared/failure.ts';
+import { titleFromPrompt } from '../../shared/node-title.ts';
 import { saveEditedImage } from '../canvas/edited-pictures.ts';
 import type { ImageEditModalProps } from '../editor/window/ImageEditModal.tsx';
 import { showAlert } from '../ui/alerts.tsx';
@@ -42,7 +43,7 @@ export function EditNodePicture() {
         isOpen={!isLeaving}
         subject={shown}
         imageUrl={shown.imageUrl}
-        sourceTitle={title || prompt || 'Edit Image'}
+        sourceTitle={title || titleFromPrompt(prompt) || 'Edit Image'}
         sourcePrompt={prompt}
         onEdited={tellPictureEdited}
         onClose={closeImageEditor}

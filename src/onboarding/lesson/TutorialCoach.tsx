@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { closeMenu } from '../../canvas/menus/menu-store.ts';
-import { useCanvas } from '../../document/store.ts';
+import { useCanvas, useNodes } from '../../document/store.ts';
 import { closeApiProviders } from '../../providers/open-api-providers.ts';
 import { useSettingsTab } from '../../screens/settings/open-state.ts';
 import { project } from '../../workflow/index.ts';
@@ -41,6 +41,13 @@ export function TutorialCoach() {
 function Welcome() {
   const error = useTutorial((life) => life.error);
   const dismiss = () => tutorial.dismissWelcome();
+  // Whoever begins without the lesson shouldn't work in a darkened window.
+  const hasBegun = useNodes((nodes) => nodes.length > 0);
+  useEffect(() => {
+    if (!hasBegun) return;
+    trackTutorialStep('dropped_off', 'welcome');
+    tutorial.dismissWelcome();
+  }, [hasBegun]);
   return (
     <TutorialCoachmark
       open

@@ -8,6 +8,7 @@ import {
   selectXaiAuthMethod,
 } from '../../providers/xai-account.ts';
 import { Button } from '../../ui/button.tsx';
+import checks from '../../ui/check.module.css';
 import { Spinner } from '../../ui/spinner.tsx';
 import styles from './api-providers.module.css';
 import { ConnectionCard, MaskedKey, ProviderTrouble, SavedCredential } from './ConnectionCard.tsx';
@@ -113,6 +114,7 @@ function Route({ id, method, title, subtitle, isAvailable, chosen, children }: R
         <input
           id={id}
           type="radio"
+          className={checks.check}
           name="xai-auth-route"
           disabled={!isAvailable}
           checked={isChosen}

@@ -1,4 +1,6 @@
-import { useSyncExternalStore } from 'react';
+import { type CSSProperties, useSyncExternalStore } from 'react';
+import ranges from '../../ui/range.module.css';
+import { Select } from '../../ui/select.tsx';
 import {
   APP_AUDIO_MODE_OPTIONS,
   useAppAudioMode,
@@ -13,7 +15,6 @@ import {
   setMenuSoundVolume,
 } from '../../ui/sounds/menu-sound-settings.ts';
 import { useSounds } from '../../ui/sounds/use-sounds.ts';
-import { Select } from './Select.tsx';
 import { SettingRow, ToggleRow } from './SettingRow.tsx';
 import styles from './settings.module.css';
 
@@ -107,6 +108,8 @@ function SoundCard({ target, title, text }: SoundCardProps) {
         <span>{volume}%</span>
         <input
           type="range"
+          className={ranges.range}
+          style={{ '--share': `${volume}%` } as CSSProperties}
           min={0}
           max={100}
           value={volume}

@@ -99,6 +99,9 @@ export function BlueprintCard({ blueprint }: { blueprint: ListedBlueprint }) {
           testId="blueprint-delete-question"
           onCancel={close}
         >
+          <Button testId="blueprint-delete-cancel" onClick={close}>
+            Cancel
+          </Button>
           <Button
             testId="blueprint-delete-confirm"
             look="danger"
@@ -108,9 +111,6 @@ export function BlueprintCard({ blueprint }: { blueprint: ListedBlueprint }) {
             }}
           >
             Delete
-          </Button>
-          <Button testId="blueprint-delete-cancel" onClick={close}>
-            Cancel
           </Button>
         </Dialog>
       )}

@@ -109,6 +109,9 @@ function HistoryItems() {
           testId="history-delete-question"
           onCancel={() => setDoomed(undefined)}
         >
+          <Button testId="history-delete-cancel" onClick={() => setDoomed(undefined)}>
+            Cancel
+          </Button>
           <Button
             testId="history-delete-confirm"
             look="danger"
@@ -118,9 +121,6 @@ function HistoryItems() {
             }}
           >
             Delete
-          </Button>
-          <Button testId="history-delete-cancel" onClick={() => setDoomed(undefined)}>
-            Cancel
           </Button>
         </Dialog>
       )}

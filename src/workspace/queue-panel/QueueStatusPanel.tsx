@@ -89,7 +89,7 @@ function QueueHistory({ onClose }: { onClose(): void }) {
       <header className={styles.header}>
         <h2>Generation Queue</h2>
         <span className={styles.runs}>
-          {countWithNoun(jobs.length, 'Run')}
+          {countWithNoun(new Set(jobs.map(({ runId }) => runId)).size, 'Run')}
           {waiting > 0 && ` · ${waiting} to go`}
         </span>
         <IconButton label="Close queue history" testId="queue-close-button" onClick={onClose}>

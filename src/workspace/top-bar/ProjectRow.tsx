@@ -112,11 +112,11 @@ function DeleteQuestion({ title, workflowId, onDelete, onCancel }: DeleteQuestio
       testId="project-delete-question"
       onCancel={onCancel}
     >
-      <Button testId="project-delete-confirm" look="danger" onClick={onDelete}>
-        Delete
-      </Button>
       <Button testId="project-delete-cancel" onClick={onCancel}>
         Keep
+      </Button>
+      <Button testId="project-delete-confirm" look="danger" onClick={onDelete}>
+        Delete
       </Button>
     </Dialog>
   );

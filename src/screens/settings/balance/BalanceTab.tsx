@@ -2,13 +2,16 @@ import { RefreshCw } from 'lucide-react';
 import { useEffect } from 'react';
 import { FAL_NEEDS_ADMIN_KEY, isBalanceProvider } from '../../../../shared/provider-keys.ts';
 import { PROVIDERS } from '../../../../shared/providers.ts';
+import { openApiProviders } from '../../../providers/open-api-providers.ts';
 import {
   type ProviderKeyState,
   useProviderStatuses,
   validProviderIds,
 } from '../../../providers/provider-status.ts';
+import { Button } from '../../../ui/button.tsx';
 import { IconButton } from '../../../ui/icon-button.tsx';
 import { Spinner } from '../../../ui/spinner.tsx';
+import { closeSettings } from '../open-state.ts';
 import settings from '../settings.module.css';
 import styles from './balance.module.css';
 import { loadProviderBalance, type ProviderBalanceView, useBalances } from './balances.ts';
@@ -29,6 +32,16 @@ export function BalanceTab() {
       <div className={styles.none} data-testid="no-balances">
         <p>No API keys configured yet.</p>
         <p className={settings.dim}>Add keys in the API Providers settings.</p>
+        <Button
+          testId="balance-open-providers"
+          look="primary"
+          onClick={() => {
+            closeSettings();
+            openApiProviders();
+          }}
+        >
+          Open API Providers
+        </Button>
       </div>
     );
   }

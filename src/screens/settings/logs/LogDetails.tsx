@@ -1,8 +1,9 @@
+import { ChevronDown } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { ApiLogEntry } from '../../../backend/call-log/index.ts';
 import settings from '../settings.module.css';
 import { describeTime, LogStatus } from './LogTable.tsx';
-import { formatLogDuration } from './log-view.ts';
+import { formatLogDuration, modelNameOf } from './log-view.ts';
 import styles from './logs.module.css';
 
 export function LogDetails({ entry }: { entry: ApiLogEntry }) {
@@ -15,7 +16,7 @@ export function LogDetails({ entry }: { entry: ApiLogEntry }) {
         <h3>
           <small className={settings.dim}>Log Details</small>
           {operation}
-          {model && ` • ${model}`}
+          {model && ` • ${modelNameOf(model)}`}
         </h3>
         <LogStatus entry={entry} />
       </header>
@@ -24,7 +25,7 @@ export function LogDetails({ entry }: { entry: ApiLogEntry }) {
         <Fact name="Method">{entry.method}</Fact>
         <Fact name="URL">{pathOf(entry.url)}</Fact>
         <Fact name="Provider">{entry.providerName ?? 'Unknown'}</Fact>
-        <Fact name="Model">{model ?? 'Unknown'}</Fact>
+        <Fact name="Model">{modelNameOf(model)}</Fact>
       </Block>
       <Block title="Result">
         <Fact name="Duration">{formatLogDuration(entry.durationMs)}</Fact>
@@ -52,7 +53,10 @@ export function LogDetails({ entry }: { entry: ApiLogEntry }) {
       </section>
       {notes && (
         <details className={styles.notes}>
-          <summary data-testid="log-notes">Server Notes</summary>
+          <summary data-testid="log-notes">
+            Server Notes
+            <ChevronDown size={14} aria-hidden />
+          </summary>
           <pre>{notes}</pre>
         </details>
       )}

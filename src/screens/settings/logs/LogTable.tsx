@@ -1,6 +1,7 @@
 import type { ApiLogEntry } from '../../../backend/call-log/index.ts';
+import checks from '../../../ui/check.module.css';
 import settings from '../settings.module.css';
-import { formatLogDuration, toggleShown, useLogView } from './log-view.ts';
+import { formatLogDuration, modelNameOf, toggleShown, useLogView } from './log-view.ts';
 import styles from './logs.module.css';
 
 interface LogTableProps {
@@ -25,6 +26,7 @@ export function LogTable({ entries, selected, detail, nothing, onSelect }: LogTa
             <th>
               <input
                 type="checkbox"
+                className={checks.check}
                 aria-label="All shown calls"
                 data-testid="log-select-all"
                 checked={count > 0 && count === ids.length}
@@ -65,7 +67,7 @@ interface LogRowProps {
 }
 
 function LogRow({ entry, isSelected, isDetailed, onToggle }: LogRowProps) {
-  const { id, operation, type = 'Unknown', model = 'Unknown' } = entry;
+  const { id, operation, type = 'Unknown', model } = entry;
   const time = describeTime(entry);
   return (
     <tr
@@ -76,6 +78,7 @@ function LogRow({ entry, isSelected, isDetailed, onToggle }: LogRowProps) {
       <td>
         <input
           type="checkbox"
+          className={checks.check}
           aria-label={`${operation}, ${time}`}
           data-testid="log-select"
           checked={isSelected}
@@ -90,7 +93,7 @@ function LogRow({ entry, isSelected, isDetailed, onToggle }: LogRowProps) {
       </td>
       <td title={operation}>{operation}</td>
       <td>{type}</td>
-      <td title={model}>{model}</td>
+      <td title={model}>{modelNameOf(model)}</td>
       <td>
         <LogStatus entry={entry} />
       </td>

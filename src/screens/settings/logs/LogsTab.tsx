@@ -9,7 +9,7 @@ import {
 import { buildRunDataExport } from '../../../queue/run-data-export.ts';
 import { Button } from '../../../ui/button.tsx';
 import { copyTextToClipboard } from '../../../ui/copy-text-to-clipboard.ts';
-import { Select } from '../Select.tsx';
+import { Select } from '../../../ui/select.tsx';
 import settings from '../settings.module.css';
 import { LogDetails } from './LogDetails.tsx';
 import { LogTable } from './LogTable.tsx';

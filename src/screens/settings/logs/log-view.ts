@@ -1,3 +1,4 @@
+import { IMAGE_MODELS, VIDEO_MODELS } from '../../../../shared/providers.ts';
 import type { ApiLogEntry } from '../../../backend/call-log/index.ts';
 import { createAccountStore } from '../../../backend/kept-for-account.ts';
 
@@ -49,6 +50,10 @@ export function filterLog(
       (time === 'all' || Date.parse(entry.timestamp) >= earliest),
   );
 }
+
+/** The name by which people choose the model. */
+export const modelNameOf = (id = 'Unknown') =>
+  [...IMAGE_MODELS, ...VIDEO_MODELS].find((model) => model.id === id)?.name ?? id;
 
 export const listOperations = (entries: readonly ApiLogEntry[]) =>
   [...new Set(entries.map(({ operation }) => operation))].sort((a, b) => a.localeCompare(b));

@@ -4,6 +4,7 @@ import { clamp } from '../../../../shared/clamp.ts';
 import { createWindowStore } from '../../../backend/kept-for-account.ts';
 import { checkForUpdates, readUpdaterState, useUpdater } from '../../../backend/updater.ts';
 import { Button } from '../../../ui/button.tsx';
+import bars from '../../../ui/progress.module.css';
 import { restart } from '../../../workflow/restart.ts';
 import { closeSettings } from '../open-state.ts';
 import settings from '../settings.module.css';
@@ -83,7 +84,7 @@ function UpdaterControls() {
     <div className={styles.controls}>
       {status === 'downloading' && (
         <>
-          <progress max={100} value={percent} aria-label="Download" />
+          <progress className={bars.progress} max={100} value={percent} aria-label="Download" />
           <p>Downloading · {Math.round(percent)}%</p>
         </>
       )}

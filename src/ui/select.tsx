@@ -1,4 +1,4 @@
-import styles from './settings.module.css';
+import styles from './select.module.css';
 
 interface SelectProps {
   label: string;
@@ -8,6 +8,7 @@ interface SelectProps {
   onChange(value: string): void;
 }
 
+/** A choice from a list. It is the browser's own, for the keyboard's sake, in the look of our menus. */
 export const Select = ({ label, testId, value, options, onChange }: SelectProps) => (
   <select
     className={styles.select}
