@@ -57,13 +57,18 @@ const RAIL_GAP = 10;
 const STAGE_INSET = 16;
 const FRAME_SIDE_MARGIN = RAIL_WIDTH + RAIL_GAP + STAGE_INSET;
 const FRAME_VERTICAL_MARGIN_RATIO = 0.155;
+/** In a lower stage, the controls lie above and below it and not on it. */
+const STAGE_WITH_CONTROLS = 480;
 
 export function layOutView(
   { snapshot, naturalSize, activeTool }: EditState,
   { stage, zoomPercent, pan, extendedRatio }: ViewChoices,
 ): ViewLayout {
   const { rotation, straighten, flipHorizontal, flipVertical, crops } = snapshot;
-  const margin = clamp(FRAME_VERTICAL_MARGIN_RATIO * stage.height, 156, 196);
+  const margin =
+    stage.height < STAGE_WITH_CONTROLS
+      ? STAGE_INSET
+      : clamp(FRAME_VERTICAL_MARGIN_RATIO * stage.height, 156, 196);
   const room: Size = {
     width: Math.max(0, stage.width - 2 * FRAME_SIDE_MARGIN),
     height: Math.max(0, stage.height - 2 * margin),
