@@ -147,3 +147,18 @@ test('a service that says "not yet" for a day is no longer asked, whatever resta
     errorMessage: 'Fal did not finish this in a day.',
   });
 });
+
+test('an order whose key was deleted says what it waits for, and comes with the key', async () => {
+  const { bench, ask, waitFor } = waitForTask({ phase: 'running', label: 'Waiting on Fal' });
+  const { FAL_API_KEY } = bench.settings;
+  delete bench.settings.FAL_API_KEY;
+  bench.readTask.mockResolvedValue({ status: 'success', imageBuffer: picture });
+  await ask();
+  expect(await ask()).toMatchObject({
+    status: 'pending',
+    label: 'Waiting for access to Fal',
+    detail: expect.stringContaining('API Providers'),
+  });
+  bench.settings.FAL_API_KEY = FAL_API_KEY;
+  expect(await waitFor(MINUTE)).toMatchObject({ status: 'success' });
+});

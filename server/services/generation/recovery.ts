@@ -1,5 +1,5 @@
 import { countWithNoun } from '../../../shared/count.ts';
-import { messageOf } from '../../../shared/failure.ts';
+import { type Failure, messageOf } from '../../../shared/failure.ts';
 import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
 import { hasTaskEnded } from '../../../shared/services/follow-task.ts';
 import { orderIdOf, variationNumber } from '../../../shared/variation-jobs.ts';
@@ -75,6 +75,14 @@ export function createGenerationRecovery({
       const reason = createKeyRemover(settings).fromText(messageOf(error));
       if (outcome && hasTaskEnded(error)) return end(jobId, reason, outcome);
       const provider = job.provider ?? 'the provider';
+      if (!outcome && lacksAccess(error)) {
+        tracker.updateGeneration(job.nodeId, {
+          ...identityOf(job),
+          phase: 'reconnecting',
+          label: `Waiting for access to ${provider}`,
+          detail: `${provider} has this order. Connect ${provider} in API Providers to get its result.`,
+        });
+      }
       const { failures, isRefused } = tries.noteFailure(
         job,
         outcome ? 'delivery' : 'question',
@@ -194,6 +202,12 @@ export function createGenerationRecovery({
     },
   };
 }
+
+/** Whether a provider can't be asked because its key is missing or no longer accepted. */
+const lacksAccess = (error: unknown) => {
+  const { code, statusCode = 0 } = error as Failure;
+  return code === 'CREDENTIAL_MISSING' || statusCode === 401 || statusCode === 403;
+};
 
 const PENDING_PHASES: Record<string, string> = {
   recovering: 'reconnecting',
