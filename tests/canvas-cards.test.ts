@@ -103,6 +103,25 @@ test('the line above a running card says what the card says, in whole words', as
   }
 });
 
+test('missing pictures are told above the card, or in its panel while that is open', async () => {
+  await open('states', '-1080,40,1');
+  await page.evaluate(`canvas.edit({
+    kind: 'patch',
+    id: 'image-done',
+    patch: {
+      errorMessage: 'Some pictures are missing',
+      generationErrorDetails: { action: 'Image 2 was made, but could not be fetched.' },
+      generationRecoveryLabel: 'Recovered result',
+    },
+  })`);
+  const line = card('image-done').getByTestId('node-status');
+  await expect.poll(() => line.textContent()).toBe('Some pictures are missing');
+  expect(await line.getAttribute('title')).toContain('Image 2 was made');
+  await page.evaluate(`canvas.select(['image-done'])`);
+  await page.getByTestId('node-error-report').getByText('Image 2 was made').waitFor();
+  await expect.poll(() => line.textContent()).toBe('Recovered result');
+});
+
 test('dragging the corner changes the width in one step and moves nothing', async () => {
   await open('states', '-540,40,0.5');
   await page.evaluate(`canvas.select(['image-done'])`);

@@ -1,10 +1,13 @@
 import { Plus } from 'lucide-react';
 import { trimKindOf } from '../../document/inputs/trim-source.ts';
-import { useNodeField } from '../../document/store.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { useNodeField, useNodes } from '../../document/store.ts';
 import { useLiveStatus, useQueueWait } from '../../queue/index.ts';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
+import { describeError } from '../controls/error-report.ts';
 import { queueFrom } from '../controls/generate-from.ts';
 import { useLostInput } from '../use-lost-input.ts';
+import { useCardChrome } from './card-chrome.ts';
 import styles from './node-status.module.css';
 import { useRunningLabel } from './running-label.ts';
 
@@ -68,9 +71,11 @@ function usePill(id: string): PillProps | undefined {
   const running = useRunningLabel(id);
   const detail = useLiveStatus(id)?.detail;
   const lost = useLostInput(id);
+  const missing = useMissingResults(id);
 
   if (status === 'loading') return { text: running, detail, tone: 'done' };
   if (status !== 'error' && lost) return { text: 'Input gone', detail: lost.reason, tone: 'lost' };
+  if (missing) return missing;
   if (status !== 'error' && !recovered) return undefined;
   const isCut = type && trimKindOf({ type });
   // The card or its panel tells the reason.
@@ -79,4 +84,16 @@ function usePill(id: string): PillProps | undefined {
     text: recovered || ownWork || 'Failed',
     tone: status === 'error' ? 'failed' : 'done',
   };
+}
+
+/** What went wrong with some of the node's results, unless its open panel says so. */
+function useMissingResults(id: string): PillProps | undefined {
+  const text = useNodeField(id, 'errorMessage');
+  const isPartial = useNodeField(id, 'status') === 'success' && text;
+  const detail = useNodes((nodes) => {
+    const node = indexNodes(nodes).get(id);
+    return node && describeError(node);
+  });
+  const isToldInPanel = useCardChrome(id) === 'panel';
+  return isPartial && !isToldInPanel ? { text, detail, tone: 'failed' } : undefined;
 }
