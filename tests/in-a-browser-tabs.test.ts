@@ -166,3 +166,25 @@ test('who wants to load a newer build and then stays for a picture goes on worki
   await expect.poll(() => page.getByTestId('canvas-node-card').count()).toBe(2);
   expect(await submissions(served.profile, 'A slow fox')).toBe(1);
 }, 120_000);
+
+test('what one tab is still making is not ordered by another', async () => {
+  const page = await openPage();
+  await signUp(page, 'cleo@example.com');
+  await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
+  await page.getByTestId('context-menu-item-image').click();
+  await page.getByTestId('node-prompt-input').fill('A slow heron');
+  await saved(page).waitFor();
+  const second = await duplicate(page);
+  await second.getByTestId('canvas-node-card').click();
+  await fetch(`${served.profile.gateway.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route: 'POST /v1/images/generations', delayMs: 8000 }),
+  });
+  await page.getByTestId('node-generate-button').click();
+  await page.getByTestId('generation-loader').getByText('Generating').waitFor();
+  await second.getByTestId('node-generate-button').click();
+  await second.getByTestId('generation-loader').waitFor();
+  await picture(page).waitFor();
+  await picture(second).waitFor();
+  expect(await submissions(served.profile, 'A slow heron')).toBe(1);
+}, 120_000);

@@ -1,6 +1,6 @@
 import { generationStartMs } from '../../shared/generation-answers.ts';
 import { canRunNode, isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
-import { awaitedJobOf, restoreFailure } from './recovered-result.ts';
+import { awaitedJobOf, recoverGeneration, restoreFailure } from './recovered-result.ts';
 import { createStatusChecks, type StatusCheckDependencies } from './status-checks.ts';
 
 const ASK_EVERY = 10_000;
@@ -65,6 +65,23 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
         generationJobId: jobId,
         generationStartTime: (isKnown && generationStartMs(answer)) || Date.now(),
       });
+      return true;
+    },
+
+    /**
+     * Gives a queued node the generation that another tab or program has started for it since this
+     * window last heard of the node. Returns false if there is none, so that the caller has to order
+     * one.
+     */
+    async joinOtherRun(nodeId: string, { isWanted }: { isWanted(): boolean }) {
+      const { workflowId } = canvas.getState();
+      const answer = workflowId && (await getStatus(nodeId, workflowId).catch(() => undefined));
+      const node = canvas.getNode(nodeId);
+      if (!isWanted() || node?.status !== 'queued') return true;
+      const patch = answer ? recoverGeneration(node, answer) : undefined;
+      if (!patch || (patch.status !== 'loading' && !patch.resultUrl)) return false;
+      updateNode(nodeId, (state) => ({ ...(answer && recoverGeneration(state, answer)) }));
+      if (patch.resultUrl) dependencies.onResults(nodeId);
       return true;
     },
 

@@ -109,6 +109,7 @@ export const generationQueue = createQueue(
     async handleGenerate(nodeId, job) {
       recovery.watch();
       if (job.isResumed && (await recovery.resumeJob(nodeId, job))) return;
+      if (await recovery.joinOtherRun(nodeId, job)) return;
       await runner.handleGenerate(nodeId, job);
     },
     handleCancelGeneration: runner.handleCancelGeneration,
