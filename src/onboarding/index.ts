@@ -6,12 +6,8 @@ import { authBackendClient, getSignInIdToken } from '../session/index.ts';
 import { showAlert } from '../ui/alerts.tsx';
 import { project } from '../workflow/index.ts';
 import { QUICKSTART_TUTORIAL } from './quickstart.ts';
-import {
-  createTutorialGuide,
-  type TutorialEvent,
-  type TutorialLife,
-  type TutorialPlace,
-} from './tutorial.ts';
+import { createTutorialGuide } from './tutorial.ts';
+import type { TutorialEvent, TutorialLife, TutorialPlace } from './tutorial-store.ts';
 
 const { id: tutorialId, version, steps } = QUICKSTART_TUTORIAL;
 

@@ -8,7 +8,7 @@ import { openChat } from '../../ui/open-view.ts';
 import { tutorial } from '../index.ts';
 import { QUICKSTART_TUTORIAL } from '../quickstart.ts';
 import { copySampleToLibrary } from '../samples.ts';
-import type { LessonActions } from './step-content.ts';
+import type { LessonActions } from './lesson-step.ts';
 
 const { image, video } = QUICKSTART_TUTORIAL.assets;
 

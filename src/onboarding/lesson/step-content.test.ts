@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { makeNode } from '../../../tests/kit/make-node.ts';
-import { getTutorialStepContent, type LessonActions, type Situation } from './step-content.ts';
+import type { LessonActions, Situation } from './lesson-step.ts';
+import { getTutorialStepContent } from './step-content.ts';
 
 vi.stubGlobal('CSS', { escape: String });
 
@@ -10,7 +11,7 @@ const video = makeNode('video', 'Video', { parentIds: ['image'] });
 const usual: Situation = {
   image,
   video,
-  givenUpNodeIds: [],
+  cancelledNodeIds: [],
   selectedNodeId: undefined,
   isNodeLibraryOpen: false,
   isConnectorMenuOpen: false,
@@ -57,9 +58,9 @@ test.each([
   ['was never asked for', {}, [], undefined],
   ['has failed', { status: 'error' }, [], 'Use a sample'],
   ['was given up', {}, ['image'], 'Use a sample'],
-] as const)('a picture that %s', (_what, fields, givenUpNodeIds, label) => {
+] as const)('a picture that %s', (_what, fields, cancelledNodeIds, label) => {
   const asked = makeNode('image', 'Image', { prompt: 'A bird', ...fields });
-  const now = { ...usual, image: asked, givenUpNodeIds };
+  const now = { ...usual, image: asked, cancelledNodeIds };
   const hands = {} as LessonActions;
   const content = getTutorialStepContent('image_result_applied', now, false, hands);
   expect(content.primaryLabel).toBe(label);

@@ -14,7 +14,7 @@ import { useOpenView } from '../../ui/open-view.ts';
 import { useNodeLibraryOpen } from '../../workspace/node-library/open-state.ts';
 import { useSettingsMenuOpen } from '../../workspace/top-bar/settings-menu-open.ts';
 import { useTutorial } from '../index.ts';
-import type { Situation } from './step-content.ts';
+import type { Situation } from './lesson-step.ts';
 import { findTutorialNodes } from './tutorial-nodes.ts';
 
 const MANAGED_MODELS: Record<ManagedModelsState, Situation['managedModels']> = {
@@ -34,7 +34,7 @@ export function useSituation(): Situation {
   return {
     image,
     video,
-    givenUpNodeIds: useStore(
+    cancelledNodeIds: useStore(
       generationQueue.store,
       useShallow(({ jobs }) =>
         jobs.flatMap(({ status, nodeId }) => (status === 'cancelled' ? [nodeId] : [])),
