@@ -1,6 +1,6 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 
-const STATES: Record<string, string> = {
+const STATES: Partial<Record<WorkflowNode['status'], string>> = {
   queued: 'Waiting in queue',
   loading: 'Generating',
   error: 'Failed',
@@ -14,10 +14,8 @@ export function describeCard(node: WorkflowNode) {
   let text = described.get(node);
   if (text === undefined) {
     const state = STATES[node.status] ?? (node.resultUrl ? 'Finished' : '');
-    const words = beginningOf(node.prompt) || 'Empty';
-    text = [state, state && words === 'Empty' ? '' : words, 'Enter to edit']
-      .filter(Boolean)
-      .join('. ');
+    const words = beginningOf(node.prompt) || (state ? '' : 'Empty');
+    text = [state, words, 'Enter to edit'].filter(Boolean).join('. ').replace('…. ', '… ');
     described.set(node, text);
   }
   return text;
@@ -25,10 +23,11 @@ export function describeCard(node: WorkflowNode) {
 
 /** The first words of a text, cut between two of them. */
 function beginningOf(text: string) {
+  // A long text isn't read to its end for its first words.
   const line = text
     .slice(0, 4 * MOST_LETTERS)
     .replace(/\s+/g, ' ')
     .trim();
   if (line.length <= MOST_LETTERS) return line.replace(/[.,;:]$/, '');
-  return `${line.slice(0, MOST_LETTERS).replace(/\s\S*$/, '')}…`;
+  return `${line.slice(0, MOST_LETTERS).replace(/[\s.,;:]+\S*$/, '')}…`;
 }

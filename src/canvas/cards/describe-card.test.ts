@@ -1,0 +1,29 @@
+import { expect, test } from 'vitest';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { describeCard } from './describe-card.ts';
+
+const LONG = 'A paper lantern festival on a quiet lake at dusk, long reflections, soft mist.';
+
+test.each<[Partial<WorkflowNode>, string]>([
+  [{}, 'Empty. Enter to edit'],
+  [{ prompt: 'A fox\n\nin the snow.' }, 'A fox in the snow. Enter to edit'],
+  [{ status: 'loading', prompt: 'A fox' }, 'Generating. A fox. Enter to edit'],
+  [{ status: 'success', resultUrl: '/library/images/fox.png' }, 'Finished. Enter to edit'],
+  [
+    { status: 'error', prompt: LONG },
+    'Failed. A paper lantern festival on a quiet lake at dusk, long… Enter to edit',
+  ],
+])('%j is described as "%s"', (fields, description) => {
+  const node: WorkflowNode = {
+    id: 'a',
+    type: 'Image',
+    x: 0,
+    y: 0,
+    prompt: '',
+    model: '',
+    status: 'idle',
+    parentIds: [],
+    ...fields,
+  };
+  expect(describeCard(node)).toBe(description);
+});
