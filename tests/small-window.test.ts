@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { runApplication } from './kit/run-application.ts';
+
+const running = runApplication({ isShared: true, isSignedIn: true });
+
+const find = (testId: string) => running.application.window.getByTestId(testId);
+const hasFocus = (testId: string) =>
+  running.application.window.locator(`[data-testid="${testId}"]:focus`).waitFor();
+
+test('in a window of 1100 × 700 at 200 %, the last entries can be pressed too', async () => {
+  const { window } = running.application;
+  await window.setViewportSize({ width: 550, height: 350 });
+  await find('topbar-settings').click();
+  await find('topbar-audio-unmute').click();
+  await window.keyboard.press('Escape');
+  await find('toolbar-asset-library').click();
+  await find('asset-library-close').click();
+
+  await find('canvas-background').dblclick({ position: { x: 300, y: 200 } });
+  await find('context-menu-item-image').click();
+  await hasFocus('node-prompt-input');
+  await find('node-aspect-ratio').click();
+  await find('node-aspect-ratio-21:9').click();
+  await find('node-generate-button').click({ trial: true });
+  await window.setViewportSize({ width: 1280, height: 800 });
+}, 60_000);
+
+test('the focus returns to what opened the assistant, and to a name that was written', async () => {
+  const { window } = running.application;
+  await find('ask-morly-button').press('Enter');
+  await hasFocus('new-agent-prompt-input');
+  await window.keyboard.press('Escape');
+  await hasFocus('ask-morly-button');
+
+  await find('topbar-title').press('Enter');
+  await window.keyboard.type('Harbour');
+  await window.keyboard.press('Enter');
+  await hasFocus('topbar-title');
+  expect(await find('topbar-title').textContent()).toBe('Harbour');
+}, 60_000);
+
+test('Ctrl+A marks no words of the interface', async () => {
+  const { window } = running.application;
+  await window.reload();
+  await window.keyboard.press('Control+a');
+  await find('topbar-settings').click();
+  await window.keyboard.press('Control+a');
+  expect(await window.evaluate('String(getSelection())')).toBe('');
+}, 60_000);
