@@ -111,16 +111,6 @@ test('a picture that is only put into the queue says what starts it, and starts 
   await expect.poll(received, PATIENCE).toBe(made + 1);
 }, 60_000);
 
-test('pictures that wait for Generate are started together from the queue', async () => {
-  const made = await received();
-  await find('node-queue-button').nth(1).click();
-  await find('node-queue-button').first().click();
-  await find('queue-history-button').click();
-  await find('queue-generate-button').getByText('Generate all 2').click();
-  await expect.poll(received, PATIENCE).toBe(made + 2);
-  await find('queue-close-button').click();
-}, 60_000);
-
 test('what waits while another project is open says so, and goes on when it is open again', async () => {
   const { window } = running.application;
   const made = await received();

@@ -35,18 +35,18 @@ export function listModels(
 const MARGIN = 8;
 const GAP = 6;
 
-/** The menu's place below its button, or above it where there is no room below. */
+/** The menu's place below its button, or above it where there is more room. It never covers the button. */
 export function placePicker(button: { left: number; top: number; bottom: number }, window: Size) {
   const width = Math.min(260, window.width - 2 * MARGIN);
   const height = Math.min(300, window.height - 2 * MARGIN);
-  const below = button.bottom + GAP;
-  const above = Math.max(MARGIN, button.top - height - GAP);
-  const fitsBelow = below + height <= window.height - MARGIN;
+  const below = window.height - MARGIN - button.bottom - GAP;
+  const above = button.top - GAP - MARGIN;
+  const isBelow = below >= height || below >= above;
   return {
     width,
-    maxHeight: height,
+    maxHeight: Math.min(height, isBelow ? below : above),
     left: Math.max(MARGIN, Math.min(button.left, window.width - 268)),
     // Above the button, the menu is placed by its bottom edge, so that a short list touches the button.
-    ...(fitsBelow ? { top: below } : { bottom: window.height - above - height }),
+    ...(isBelow ? { top: button.bottom + GAP } : { bottom: window.height - button.top + GAP }),
   };
 }

@@ -46,4 +46,25 @@ test('Ctrl+A marks no words of the interface', async () => {
   await find('topbar-settings').click();
   await window.keyboard.press('Control+a');
   expect(await window.evaluate('String(getSelection())')).toBe('');
+  await window.keyboard.press('Escape');
 }, 60_000);
+
+test('pictures that wait for Generate are started together from the queue', async () => {
+  const { window } = running.application;
+  await find('canvas-background').click({ position: { x: 1200, y: 400 } });
+  await window.keyboard.press('Control+a');
+  await window.keyboard.press('Delete');
+  for (const [place, x] of [300, 750].entries()) {
+    await find('canvas-background').dblclick({ position: { x, y: 230 } });
+    await find('context-menu-item-image').click();
+    await hasFocus('node-prompt-input');
+    await window.keyboard.type('A boat at night');
+    await window.keyboard.press('Escape');
+    await find('node-queue-button').click();
+    await expect.poll(() => find('generation-cancel').count()).toBe(place + 1);
+  }
+  await find('queue-history-button').click();
+  await find('queue-generate-button').getByText('Generate all 2').click();
+  const pictures = window.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });
+  await expect.poll(() => pictures.count(), { timeout: 30_000 }).toBe(2);
+}, 90_000);
