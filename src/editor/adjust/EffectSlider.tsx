@@ -4,7 +4,6 @@ import type { CurrentEffect } from './adjust-state.ts';
 import styles from './effect-slider.module.css';
 
 const EFFECT_SLIDER_TICK_COUNT = 41;
-const EFFECT_SLIDER_TICK_PITCH = 9;
 const STEPS = EFFECT_SLIDER_TICK_COUNT - 1;
 
 interface EffectSliderProps {
@@ -37,7 +36,10 @@ export function EffectSlider({ effect, disabled }: EffectSliderProps) {
           data-lit={tick >= from && tick <= to}
         />
       ))}
-      <span className={styles.marker} style={{ left: 1 + activeTick * EFFECT_SLIDER_TICK_PITCH }} />
+      <span
+        className={styles.marker}
+        style={{ left: `calc(1px + (100% - 2px) * ${activeTick / STEPS})` }}
+      />
       {min < 0 && <span className={styles.zero} style={{ left: `${partOf(0) * 100}%` }} />}
       <input
         type="range"
