@@ -42,7 +42,9 @@ export interface GenerationRun<Sent extends SentRequest = SentRequest> {
   providerId: string;
   nodeId: string;
   /** The fields that identify the run in all reports to the tracker. */
-  identity: GenerationReport & { provider: string; prompt: string };
+  identity: GenerationReport & { type: 'image' | 'video'; provider: string; prompt: string };
+  /** The word for the result in messages. */
+  typeName: 'Image' | 'Video';
   /** The provider's task, as far as it is known. */
   task: Pick<GenerationReport, 'providerTaskId' | 'providerTaskKind' | 'providerGeneration'>;
   isTracked: boolean;
@@ -77,6 +79,7 @@ export async function startRun<Sent extends SentRequest, Request extends Adapter
       runId,
       generationJobId,
     },
+    typeName: kind.type === 'video' ? 'Video' : 'Image',
     task: {},
     isTracked: false,
   };

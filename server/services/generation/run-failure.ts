@@ -1,0 +1,71 @@
+import type { Failure } from '../../../shared/failure.ts';
+import {
+  createKeyRemover,
+  describeForLog,
+  getUserFacingGenerationError,
+} from '../providers/failures.ts';
+import type { GenerationParts, HandlerAnswer } from './parts.ts';
+import type { GenerationRun } from './run.ts';
+
+/** Logs the error of a run, ends its job unless recovery continues it, and returns the answer. */
+export function answerFailure(
+  { jobs, tracker, recovery }: GenerationParts,
+  run: GenerationRun,
+  error: unknown,
+): HandlerAnswer {
+  const { identity, nodeId, typeName } = run;
+  const keys = createKeyRemover(run.settings, run.apiKey);
+  const given = (error && typeof error === 'object' ? error : {}) as Partial<Failure>;
+  logFailure(typeName, keys, error, given);
+  const message = keys.fromText(
+    getUserFacingGenerationError(error, `${typeName} generation failed`),
+  );
+  const job = identity.generationJobId && jobs.getGenerationJob(identity.generationJobId);
+  const entry = job && recovery.keepProviderTaskRecovering(error, job);
+  if (entry) return { statusCode: 202, payload: { ...entry, status: 'pending' } };
+
+  if (run.isTracked) {
+    tracker.failGeneration(nodeId, {
+      ...identity,
+      ...run.task,
+      label: 'Task failed',
+      detail: message,
+      errorMessage: message,
+      code: given.code,
+      statusCode: given.statusCode,
+    });
+  }
+  const { providerError, debugAssets, requestSummary } = given;
+  return {
+    statusCode: errorStatusOf(given),
+    payload: keys.fromValue({
+      error: message,
+      code: typeof given.code === 'string' ? given.code : undefined,
+      providerError,
+      debugAssets,
+      requestSummary,
+    }),
+  };
+}
+
+function logFailure(
+  typeName: string,
+  keys: ReturnType<typeof createKeyRemover>,
+  error: unknown,
+  { providerError, debugAssets }: Partial<Failure>,
+) {
+  console.error(`Server ${typeName} Gen Error:`, keys.fromText(describeForLog(error)));
+  const details = {
+    'Provider error payload': providerError,
+    'Normalized debug assets': debugAssets,
+  };
+  for (const [name, value] of Object.entries(details)) {
+    if (!value) continue;
+    console.error(`[${typeName} Gen] ${name}:`, JSON.stringify(keys.fromValue(value), null, 2));
+  }
+}
+
+function errorStatusOf({ statusCode, httpStatus }: Partial<Failure>) {
+  const status = statusCode ?? (httpStatus as number | undefined);
+  return Number.isInteger(status) && status! >= 400 && status! < 600 ? status! : 500;
+}
