@@ -59,7 +59,7 @@ function buildParts() {
   warnOfMissingKeys(GENERATION_PROVIDERS);
   const generations = createGenerationService({
     jobs: generationJobs,
-    processes: joinLivingProcesses(join(libraryDir, '.processes')),
+    processes: joinLivingProcesses(libraryDir),
     onJobSaved: generationLedger.projectGenerationJobToAgentLedger,
     onCompleted: createAutomaticTakeReview(agentStores.states, makeAutomaticTakeReview),
   });

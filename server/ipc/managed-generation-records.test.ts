@@ -68,6 +68,22 @@ test('a start ends what was cut off before it had a task, and keeps the rest', (
   expect(begin('accepted')).toBe(false);
 });
 
+test('another application on the same library leaves what is being made alone', () => {
+  const isRunning = (name: string) => name === 'first';
+  const openAs = (own: string) =>
+    openManagedGenerationRecords(libraryDir, undefined, { own, isRunning });
+  records.close();
+  records = openAs('ended');
+  begin('cut off');
+  records.close();
+  records = openAs('first');
+  begin('being made');
+  const second = openAs('second');
+  expect(second.find('being made')).toMatchObject({ status: 'running', failure: null });
+  expect(second.find('cut off')).toMatchObject({ status: 'failed' });
+  second.close();
+});
+
 test('a picture that was saved right before a kill belongs to its order', async () => {
   const folders = mediaFoldersOf(libraryDir);
   const picture = { type: 'images', data: PNG, isPaid: true, prompt: 'a fox' } as const;

@@ -9,6 +9,7 @@ import type {
 } from '../../shared/managed-generations.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../shared/services/paid-request.ts';
 import { openWithRecovery } from '../db/database-file.ts';
+import { type LivingProcesses, NO_OTHER_PROCESS } from '../utils/living-processes.ts';
 
 export type ManagedGenerationRecords = ReturnType<typeof openManagedGenerationRecords>;
 
@@ -26,22 +27,27 @@ const INTERRUPTED: ManagedFailure = {
   code: 'GENERATION_INTERRUPTED',
 };
 
+/** Columns that older versions of the file lack. */
+const LATER_COLUMNS = { waits: 'INTEGER', process: 'TEXT' };
+
 /**
  * Opens the records of generations with managed models. Each is written before its request is sent.
- * Generations that an earlier process started but that have no task id can't be continued, so they are
- * marked as finished, if `findResult` finds a saved result, or as failed.
+ * Generations without a task id can't be continued once their process has ended, so they are marked as
+ * finished, if `findResult` finds a saved result, or as failed.
  */
 export function openManagedGenerationRecords(
   libraryDir: string,
   findResult: (generation: ManagedGeneration) => ManagedResult | undefined = () => undefined,
+  processes: LivingProcesses = NO_OTHER_PROCESS,
 ) {
   const backupsDir = join(libraryDir, 'backups');
   mkdirSync(backupsDir, { recursive: true });
   const db = openWithRecovery(join(libraryDir, 'managed-generations.db'), backupsDir);
   db.exec(SCHEMA);
   const columns = db.prepare('PRAGMA table_info(managed_generations)').all();
-  if (!columns.some(({ name }) => name === 'waits')) {
-    db.exec('ALTER TABLE managed_generations ADD COLUMN waits INTEGER');
+  for (const [column, type] of Object.entries(LATER_COLUMNS)) {
+    if (columns.some(({ name }) => name === column)) continue;
+    db.exec(`ALTER TABLE managed_generations ADD COLUMN ${column} ${type}`);
   }
 
   const now = () => new Date().toISOString();
@@ -59,8 +65,9 @@ export function openManagedGenerationRecords(
   );
   const insert = db.prepare(
     `INSERT OR IGNORE INTO managed_generations
-      (jobId, runId, workflowId, nodeId, type, model, prompt, startedAt, updatedAt, status)
-      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, 'running')`,
+      (jobId, runId, workflowId, nodeId, type, model, prompt, startedAt, updatedAt, process,
+        status)
+      VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?, 'running')`,
   );
   const setTask = db.prepare(
     `UPDATE managed_generations
@@ -78,6 +85,7 @@ export function openManagedGenerationRecords(
       SET status = 'failed', failure = ?, updatedAt = ? WHERE jobId = ?`,
   );
   for (const generation of select("status = 'running' AND providerTaskId IS NULL")()) {
+    if (generation.process && processes.isRunning(generation.process)) continue;
     const result = findResult(generation);
     if (result) setResult.run(JSON.stringify(result), now(), generation.jobId);
     else setFailure.run(JSON.stringify(INTERRUPTED), now(), generation.jobId);
@@ -87,7 +95,8 @@ export function openManagedGenerationRecords(
     /** Adds a record. Returns false if the job already has one. */
     begin({ jobId, runId, workflowId, nodeId, type, model, prompt }: NewGeneration) {
       const time = now();
-      const row = [jobId, runId, workflowId, nodeId, type, model, prompt, time, time];
+      const process = processes.own ?? null;
+      const row = [jobId, runId, workflowId, nodeId, type, model, prompt, time, time, process];
       return insert.run(...row).changes === 1;
     },
     keepTask(
@@ -120,5 +129,5 @@ function readRow({ result, failure, ...row }: Record<string, unknown>) {
     ...row,
     result: result ? JSON.parse(String(result)) : null,
     failure: failure ? JSON.parse(String(failure)) : null,
-  } as ManagedGeneration;
+  } as ManagedGeneration & { process: string | null };
 }

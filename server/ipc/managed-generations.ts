@@ -35,6 +35,7 @@ import {
 } from '../services/providers/managed-provider-credentials.ts';
 import { prepareVideoInput } from '../services/providers/prepare-video-input.ts';
 import { limitConcurrency } from '../utils/limit-concurrency.ts';
+import { joinLivingProcesses } from '../utils/living-processes.ts';
 import { normalizeIpcError } from './ipc-errors.ts';
 import { createLibraryMediaReader } from './library-media-reader.ts';
 import {
@@ -90,8 +91,10 @@ export function createManagedGenerations(
 
   let opened: ManagedGenerationRecords | undefined;
   const records = () => {
-    opened ??= openManagedGenerationRecords(libraryDir, ({ jobId }) =>
-      findSavedPictures(folders.imagesDir, jobId),
+    opened ??= openManagedGenerationRecords(
+      libraryDir,
+      ({ jobId }) => findSavedPictures(folders.imagesDir, jobId),
+      joinLivingProcesses(libraryDir),
     );
     return opened;
   };

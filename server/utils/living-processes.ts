@@ -20,7 +20,8 @@ export const NO_OTHER_PROCESS: LivingProcesses = { isRunning: () => false };
  * a file with its name while it runs, and the system unlocks it even after a crash. A pid wouldn't be
  * enough, because a later process can get the same one.
  */
-export function joinLivingProcesses(folder: string): LivingProcesses {
+export function joinLivingProcesses(libraryDir: string): LivingProcesses {
+  const folder = join(libraryDir, '.processes');
   const isRunning = (name: string) => {
     const path = join(folder, name);
     if (!/^[\w-]+$/.test(name) || !existsSync(path)) return false;
