@@ -57,6 +57,12 @@ test.each([
     patch: { status: 'idle' },
   },
   {
+    what: 'variations that are still being made are not shown as failed',
+    node: { imageVariations: [{ status: 'failed' }, { status: 'failed' }] },
+    answer: { status: 'pending', generationStartedAt: at(10) },
+    patch: { status: 'loading', imageVariations: undefined },
+  },
+  {
     what: 'the variations that were stored as failed are filled',
     node: {
       ...loading,

@@ -63,6 +63,7 @@ export function recoverGeneration(
       return isLoading
         ? undefined
         : {
+            ...withoutVariations(node),
             status: 'loading',
             generationCancelable: false,
             generationJobId: awaitedJobId,

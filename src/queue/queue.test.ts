@@ -377,8 +377,12 @@ test('after a restart a running job goes on under its id, and a queued one waits
   before.queue.close();
 
   const { provider, storage } = before;
-  const after = await openWindow(asSaved(before.canvas.getState().nodes), { provider, storage });
+  const saved = asSaved(before.canvas.getState().nodes).map((node) =>
+    node.id === 'b' ? { ...node, imageVariations: [{ status: 'failed' as const }] } : node,
+  );
+  const after = await openWindow(saved, { provider, storage });
   expect(after.states()).toEqual(['a running', 'old running', 'quick done', 'b queued']);
+  expect(after.node('b').imageVariations).toBeUndefined();
   expect(after.node('old')).toMatchObject({ status: 'loading', resultUrl: '/old.png' });
   await provider.finish(`${runId}:a`);
   await provider.finish(`${runId}:old`);

@@ -1,5 +1,6 @@
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import { indexNodes } from '../document/node-index.ts';
+import { withoutVariations } from '../document/results/shown-picture.ts';
 import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
 import { restingPatch } from './node-readiness.ts';
 import {
@@ -47,7 +48,11 @@ export function restoreQueue(
   const patches = new Map<string, NodePatch>();
   // A queued node without a job would wait forever.
   for (const node of nodes) if (node.status === 'queued') patches.set(node.id, restingPatch(node));
-  for (const { nodeId } of jobs.filter(isLive)) patches.set(nodeId, { status: 'queued' });
+  for (const { nodeId } of jobs.filter(isLive)) {
+    const node = index.get(nodeId);
+    // Saving has marked the variations as failed that were being generated.
+    patches.set(nodeId, { ...(node && withoutVariations(node)), status: 'queued' });
+  }
   return { state: { jobs, runs }, patches };
 }
 
