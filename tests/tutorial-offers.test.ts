@@ -175,6 +175,16 @@ describe('a new account', () => {
     await find('topbar-title').getByText('Quickstart · Hummingbird 2').waitFor();
   }, 90_000);
 
+  test('who begins without the lesson works in a bright window', async () => {
+    const { window } = running.application;
+    await signUp(window);
+    await find('onboarding-coachmark').waitFor();
+    await find('canvas-background').dblclick({ position: { x: 300, y: 200 } });
+    await find('context-menu-item-text').click();
+    await find('canvas-node').waitFor();
+    await find('onboarding-layer').waitFor({ state: 'hidden' });
+  });
+
   test('has the tutorials to itself: the next one on the machine is not asked for it', async () => {
     await arriveWithProject();
     await find(NOTICE).waitFor();

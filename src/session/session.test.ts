@@ -172,6 +172,25 @@ test('a remembered account opens the canvas offline, and is exchanged once the w
   expect(cloud.exchangeFirebaseToken).toHaveBeenCalledTimes(2);
 });
 
+test('the decision on the assistant is known before the account service has answered', async () => {
+  const agentDataConsent = { accepted: false };
+  const first = await openWindow({
+    signedIn: 'mira',
+    cloud: {
+      exchangeFirebaseToken: vi.fn(async () => ({
+        ...accountOf('mira'),
+        entitlement: { usage: { images: 3 }, agentDataConsent },
+      })),
+    },
+  });
+  expect(first.state().isConfirmed).toBe(true);
+  const { state } = await openWindow({
+    signedIn: 'mira',
+    cloud: { exchangeFirebaseToken: vi.fn().mockRejectedValue(offline) },
+  });
+  expect(state()).toMatchObject({ isConfirmed: false, entitlement: { agentDataConsent } });
+});
+
 test('the shell must remember the same account', async () => {
   const { state } = await openWindow({
     signedIn: 'mira',

@@ -34,9 +34,11 @@ interface Painting<Item> {
  * A crash of the graphics process empties the canvases; then `askAnew` is called.
  */
 export function createGrowingDrawing<Item>(canvas: HTMLCanvasElement, askAnew: () => void) {
-  const context = canvas.getContext('2d', { willReadFrequently: true });
-  const below = document.createElement('canvas').getContext('2d', { willReadFrequently: true });
-  const growing = document.createElement('canvas').getContext('2d');
+  // Drawn by the processor, since otherwise the window waits for the graphics card in each frame.
+  const contextOf = (one: HTMLCanvasElement) => one.getContext('2d', { willReadFrequently: true });
+  const context = contextOf(canvas);
+  const below = contextOf(document.createElement('canvas'));
+  const growing = contextOf(document.createElement('canvas'));
   /** The item on the canvas `growing`, as far as it is drawn. */
   let grown: Item | undefined;
   let drawnBelow: readonly Item[] = [];
