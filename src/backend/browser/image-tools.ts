@@ -51,4 +51,4 @@ onManagedSession(async () => {
 });
 
 /** The handlers for the paid tools of the image editor. */
-export const imageToolHandlers: BrowserHandlers = handlers;
+export const imageToolHandlers = handlers satisfies BrowserHandlers;

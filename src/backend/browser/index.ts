@@ -3,6 +3,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { sentenceOf, systemCodeOf } from '../../../shared/failure-text.ts';
 import type { Answer, Payload } from '../../../shared/ipc-contracts.ts';
 import { readPageClipboard, writePageClipboard } from './clipboard.ts';
+import type { DesktopRequest } from './desktop-request.ts';
 import { imageToolHandlers } from './image-tools.ts';
 import { libraryHandlers } from './library.ts';
 import { projectHandlers } from './projects.ts';
@@ -15,8 +16,11 @@ export type BrowserHandlers = {
   [Name in RequestName]?: (payload: Payload<Name>) => Answer<Name> | Promise<Answer<Name>>;
 };
 
-/** The requests that work in a browser, handled by the page itself or by its backend. */
-const handlers: BrowserHandlers = {
+/**
+ * The requests that work in a browser, handled by the page itself or by its backend. The type requires a
+ * handler for every request that isn't listed as a `DesktopRequest`.
+ */
+const browserRequests: Required<Omit<BrowserHandlers, DesktopRequest>> = {
   // The backend has served this page, so relative addresses reach it, without a token.
   'backend-address': () => ({ baseUrl: '', windowToken: '' }),
   'read-clipboard': readPageClipboard,
@@ -51,7 +55,7 @@ export async function answerInBrowser<Name extends RequestName>(
 ): Promise<Answer<Name>> {
   // Waits only while the tab has no id yet, because a page that is being closed has no time to wait.
   if (!tab.id) await tabIsKnown;
-  const handle = handlers[name];
+  const handle = (browserRequests as BrowserHandlers)[name];
   if (handle) return withClearErrors(() => handle(payload));
   throw new Failure('This needs the Morlavex desktop application.', { code: 'NO_SHELL' });
 }

@@ -5,7 +5,7 @@ const blueprintPath = (id: string) => `/api/blueprints/${encodeURIComponent(id)}
 const assetPath = (id: string) => `/api/library/${encodeURIComponent(id)}`;
 
 /** The handlers for blueprints, reference assets and the media history. */
-export const libraryHandlers: BrowserHandlers = {
+export const libraryHandlers = {
   'list-blueprints': () => askBackend('/api/blueprints', { fallback: 'Failed to load blueprints' }),
   'create-blueprint': (body) =>
     askBackend('/api/blueprints', { body, fallback: 'Failed to save blueprint' }),
@@ -54,4 +54,4 @@ export const libraryHandlers: BrowserHandlers = {
       method: 'DELETE',
       fallback: 'Failed to delete asset history item',
     }),
-};
+} satisfies BrowserHandlers;

@@ -42,7 +42,7 @@ function countWaiting(queue: string | null) {
   }
 }
 
-export const projectHandlers: BrowserHandlers = {
+export const projectHandlers = {
   async 'save-workflow'(workflow) {
     const saved = await askBackend<WorkflowSaveResult>('/api/workflows', {
       body: { ...workflow, account: browserAccount().current() },
@@ -143,4 +143,4 @@ export const projectHandlers: BrowserHandlers = {
       return count > 0 ? { workflowId, title, count } : [];
     });
   },
-};
+} satisfies BrowserHandlers;

@@ -86,7 +86,7 @@ function askAsUser<Answer>(
 }
 
 /** The handlers for generations, media tools and provider keys. */
-export const serviceHandlers: BrowserHandlers = {
+export const serviceHandlers = {
   'image-generation': (request) =>
     isMorlavexManagedMediaModel(request.imageModel)
       ? generateManaged('image', request)
@@ -147,4 +147,4 @@ export const serviceHandlers: BrowserHandlers = {
       method: 'POST',
       fallback: 'Failed to disconnect xAI',
     }),
-};
+} satisfies BrowserHandlers;
