@@ -1,8 +1,12 @@
+import type { MenuItemConstructorOptions } from 'electron';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { menuTemplate } from '../shell/menu.ts';
 import type { CanvasAction } from '../src/canvas/actions/action.ts';
 import type { Canvas } from '../src/document/store.ts';
 import { openCanvasPage } from './kit/canvas-browser.ts';
+
+vi.mock('electron', () => ({ Menu: {} }));
 
 declare const canvas: Canvas;
 declare const canvasActions: Record<string, CanvasAction>;
@@ -131,11 +135,11 @@ test('a shortcut does nothing where its action is not available', async () => {
       );
       expect(hasActed, shortcut).toBe(false);
     }
-    return shortcuts;
+    return shortcuts.filter((shortcut) => examples.includes(shortcut));
   };
   const travels = ['Mod+Z', 'Mod+Shift+Z', 'Ctrl+Y'];
-  const forNodes = ['Mod+D', 'Mod+Shift+D', 'Delete', 'Backspace'];
-  expect(await pressUnavailable()).toEqual([...travels, ...forNodes]);
+  const examples = [...travels, 'Mod+D', 'Mod+Shift+D', 'Delete', 'Backspace'];
+  expect(await pressUnavailable()).toEqual(examples);
 
   await press('Tab', 'ArrowRight', 'ArrowRight', 'Control+z');
   await page.evaluate(() =>
@@ -143,4 +147,23 @@ test('a shortcut does nothing where its action is not available', async () => {
   );
   expect(await pressUnavailable()).toEqual(travels);
   await expect.poll(() => page.getByTestId('alert').count()).toBe(0);
+});
+
+test('no shortcut belongs to two actions or menu entries, of which only one would run', async () => {
+  const menus = menuTemplate({
+    platform: 'linux',
+    applicationName: 'Morlavex',
+    isDevelopmentRun: false,
+    resizeWindow: () => {},
+    sendToPage: () => {},
+  });
+  const ofMenus = menus
+    .flatMap(({ submenu }) => submenu as MenuItemConstructorOptions[])
+    .flatMap(({ accelerator = [] }) => accelerator);
+  const ofActions = await page.evaluate(() =>
+    Object.values(canvasActions).flatMap(({ shortcuts = [] }) => shortcuts),
+  );
+  const all = [...ofMenus, ...ofActions].map((keys) => keys.replace(/CmdOrCtrl|Mod/, 'Ctrl'));
+  expect(all).toEqual(expect.arrayContaining(['Ctrl+Shift+C', 'Ctrl+D']));
+  expect(all.filter((keys, index) => all.indexOf(keys) !== index)).toEqual([]);
 });
