@@ -4,7 +4,10 @@ import type { ImageModelEntry, VideoModelEntry } from './types.ts';
 type ImageRow = Omit<
   ImageModelEntry,
   'provider' | 'supportsImageToImage' | 'supportsMultiImage' | 'maxInputImages'
-> & { inputs: number };
+> & {
+  /** The most pictures that the model takes; 0 for one that works from words alone. */
+  inputs: number;
+};
 
 /** Creates the catalog entries of a provider's image models from their short form. */
 export const imageModels = (provider: string, rows: ImageRow[]): ImageModelEntry[] =>
