@@ -2,7 +2,7 @@ import { textOf, withoutUndefined } from '../fields.ts';
 import { splitModelTagSegments } from '../model-tags.ts';
 import { leavesDoubt, mayConcernSeveral, spokenWords } from './message-words.ts';
 import type { NamedControl, TurnIntent } from './run.ts';
-import { findWishes, type Wish } from './setting-wishes.ts';
+import { findWishes, isRefused, type Wish } from './setting-wishes.ts';
 
 /**
  * The settings that a message names explicitly: models, length, aspect ratio, resolution and so on.
@@ -38,11 +38,16 @@ function parseModelTags(text: string) {
   const imageModel: Wish[] = [];
   const videoModel: Wish[] = [];
   const segments = splitModelTagSegments(text);
+  const wordsAt = (place: number) => {
+    const segment = segments[place];
+    return segment?.type === 'text' ? `${spokenWords(segment.text)} ` : '';
+  };
   for (const [place, segment] of segments.entries()) {
     const value = segment.type === 'model-tag' && segment.id?.trim();
     if (!value) continue;
-    const before = segments[place - 1];
-    const wish = { value, isClear: before?.type === 'text' && ASKS_FOR_MODEL.test(before.text) };
+    const before = wordsAt(place - 1);
+    if (isRefused(before, wordsAt(place + 1))) continue;
+    const wish = { value, isClear: ASKS_FOR_MODEL.test(before) };
     if (segment.kind !== 'video') imageModel.push(wish);
     if (segment.kind !== 'image') videoModel.push(wish);
   }
@@ -54,12 +59,14 @@ function parseModelTags(text: string) {
  * for 3 seconds" and "the first 2 seconds" are moments, and "5 seconds longer" is a difference.
  */
 const DURATION =
-  /(?<!\d|\d:|\b(?:for|in|after|within|every|another|add|first|last|by)\s+(?:the\s+)?)(?![5-9]0s\b)(\d{1,2}(?:\.\d+)?)\s*-?\s*(?:seconds|second|secs|sec|s)\b(?!'|\s+(?:longer|shorter|more|less|later|earlier|ago|to|into)\b)/gi;
+  /(?<!\d|\d[.:]|\b(?:for|in|after|within|every|another|add|first|last|by)\s+(?:the\s+)?)(?![5-9]0s\b)(\d{1,2}(?:\.\d+)?)\s*-?\s*(?:seconds|second|secs|sec|s)\b(?!'|\s+(?:longer|shorter|more|less|later|earlier|ago|to|into)\b)/gi;
 /** Ages and decades, such as "in her 30s" and "the late 20s", which are not lengths. */
 const AGE_OR_DECADE =
   /\b(?:(?:her|his|their|my|your|our)\s+(?:(?:early|mid|late)[\s-]+)?|(?:early|mid|late|roaring)[\s-]+)[1-9]0s\b|\bthe\s+[1-9]0s\b(?!\s+(?:clip|video|film|version|shot|one)\b)/gi;
 const ASPECT_RATIO = /\b(21:9|16:9|9:16|4:3|3:4|1:1)\b/g;
-const RESOLUTION = /\b(4k|2k|1080p|720p|768p|480p)\b/gi;
+/** "We have 4k followers" and "it costs 2k" are numbers. */
+const RESOLUTION =
+  /(?<![$€£]\s*|\bcosts?\s+)\b(4k|2k|1080p|720p|768p|480p)\b(?!\s+(?:people|fans|followers|subscribers|users|views|likes|credits|dollars|euros|pounds|bucks|words|steps|years)\b)/gi;
 const SEVERAL_CLIPS =
   /\b(?:[2-9]|[1-9]\d|two|three|four|five|six|seven|eight|nine|ten|several)\s+(?:\S+\s+){0,2}(?:shots|scenes|clips|videos)\b/i;
 
@@ -79,17 +86,25 @@ const NO_AUDIO = [
 ];
 const AUDIO = /\b(?:with|generate|native|enable)\s+audio\b/i;
 
+/** False for what the person refuses, as in "don't use motion control". */
+function isWished(words: string, pattern: RegExp) {
+  const found = pattern.exec(words);
+  if (!found) return undefined;
+  const end = found.index + found[0].length;
+  return !isRefused(words.slice(0, found.index), words.slice(end));
+}
+
 export function parseControlIntent(value: unknown): TurnIntent {
   const words = spokenWords(value);
   const { videoDuration, aspectRatio, resolution } = findControls(words);
   const duration = videoDuration.at(-1)?.value;
-  const isSilent = NO_AUDIO.some((pattern) => pattern.test(words));
+  const isSilent = NO_AUDIO.some((pattern) => isWished(words, pattern));
   return withoutUndefined({
     videoDuration: duration === undefined ? undefined : Number(duration),
     aspectRatio: aspectRatio.at(-1)?.value,
     resolution: resolution.at(-1)?.value,
-    videoMode: VIDEO_MODES.find(([pattern]) => pattern.test(words))?.[1],
-    generateAudio: isSilent ? false : AUDIO.test(words) || undefined,
+    videoMode: VIDEO_MODES.find(([pattern]) => isWished(words, pattern))?.[1],
+    generateAudio: isSilent ? false : isWished(words, AUDIO),
   });
 }
 

@@ -9,8 +9,10 @@ export type ExecutionIntent = 'generate' | 'setup_only' | 'open';
 const MEDIA = /(?:images?|pictures?|photos?|clips?|videos?|films?|movies?)/.source;
 const RESULTS = `(?:${MEDIA}|nodes?|shots?|scenes?|versions?|variations?|takes?|ones?|generations?)`;
 const POINTED_AT = /(?:it|them|this|that|these|those|all|both|everything|anything)/.source;
+const NO_PREPOSITION =
+  /(?!(?:in|on|of|at|with|for|from|to|about|by|through|under|over|into|and|or)\b)/.source;
 /** Up to two words that describe the noun after them. */
-const DESCRIBED = /(?:(?!(?:in|on|of|at|with|for|from|to|and|or)\b)[\w-]+\s+){0,2}/.source;
+const DESCRIBED = `(?:${NO_PREPOSITION}[\\w:-]+\\s+){0,2}`;
 const RESULT_NOUN = `(?:(?:the|an?|any|my|our|your|all|more|this|that|these|those)\\s+)*${DESCRIBED}${RESULTS}\\b`;
 
 /** These speak of when and whether something is generated, and not of what it shows. */
@@ -38,15 +40,27 @@ const DECLINES_GENERATION = [
 ].map((pattern) => new RegExp(pattern, 'i'));
 
 const LEAD_IN = /^(?:(?:please|pls|now|then|ok|okay|yes|so|just|only|also)\b[\s,]*)*/.source;
+/** What is written or laid out instead of generated, such as "generate titles for the clips". */
+const NO_MEDIA =
+  /(?!.*\b(?:prompts?|titles?|names?|texts?|ideas?|lists?|scripts?|summary|captions?|subtitles|transcripts?|descriptions?|outlines?|plans?|tables?|story(?:boards?|lines?)?|workflows?|layouts?|structure|connections?)\b)/
+    .source;
+/** A new node is only created, while "generate the node" orders its picture. */
+const NO_NEW_NODE = /(?!\s+(?:an?|some|new|empty)\s+(?:\S+\s+){0,2}nodes?\b)/.source;
 const ORDERS_GENERATION = [
   // "Generate a boat", but not "Generate titles" nor "Generate button".
-  `${LEAD_IN}(?:re-?)?(?:generate|render)(?:$|\\s+(?:${POINTED_AT}|now|again|please|the|an?|another|my|our|only|in\\s+\\d+[kp]|with|${DESCRIBED}${RESULTS})\\b)(?!.*\\b(?:prompts?|titles?|names?|texts?|ideas?|lists?|scripts?|summary)\\b)`,
+  `${LEAD_IN}(?:re-?)?(?:generate|render)${NO_NEW_NODE}(?:$|\\s+(?:${POINTED_AT}|now|again|please|the|an?|another|my|our|only|in\\s+\\d+[kp]|with|${DESCRIBED}${RESULTS})\\b)${NO_MEDIA}`,
   `${LEAD_IN}(?:(?:re-?)?run|re-?try|queue|animate)(?:$|\\s+(?:now\\b|again\\b|please\\b|${POINTED_AT}\\b(?!\\s+(?:by|past|through)\\b)|${RESULT_NOUN}))`,
-  `${LEAD_IN}(?:make|create|draw|give\\s+me)\\s+(?:me\\s+)?(?:an?|another)\\s+(?!.*\\b(?:nodes?|cop(?:y|ies))\\b).*\\b${MEDIA}(?:$|\\s+(?:of|with|in|from)\\b)`,
+  // "Make a very short film", but neither "make a plan for a film" nor "make a film poster".
+  `${LEAD_IN}(?:make|create|draw|give\\s+me)\\s+(?:me\\s+)?(?:an?|another)\\s+(?:${NO_PREPOSITION}\\S+\\s+)*${MEDIA}(?:$|\\s+(?:of|with|in|from)\\b)`,
 ].map((pattern) => new RegExp(pattern, 'i'));
 
 const ASKS_FOR_NODES = new RegExp(
   `\\b(?:create|add|make|build|set\\s?up|place|put|prepare|insert)\\s+(?:in\\s+)?(?:an?|some|one|two|three|four|five|six|\\d+|new|empty)\\s+${DESCRIBED}nodes?\\b`,
+  'i',
+);
+/** After "add a node", this may ask for its picture: "and start it", "and make the clip". */
+const MAY_ORDER = new RegExp(
+  `${LEAD_IN}(?:start|run|make|draw|render|generate|animate|queue|show)\\b`,
   'i',
 );
 
@@ -59,13 +73,15 @@ const partsOf = (words: string) =>
  */
 export function parseExecutionIntent(message: unknown): ExecutionIntent {
   const words = spokenWords(message);
-  const isOrdered = partsOf(words).some((part) =>
-    ORDERS_GENERATION.some((pattern) => pattern.test(part)),
-  );
+  const parts = partsOf(words);
+  const isOrdered = parts.some((part) => ORDERS_GENERATION.some((pattern) => pattern.test(part)));
   // "Don't generate the first one, generate the second one" does both.
   if (DECLINES_GENERATION.some((pattern) => pattern.test(words))) {
     return isOrdered ? 'open' : 'setup_only';
   }
   if (isOrdered) return leavesDoubt(words) ? 'open' : 'generate';
-  return ASKS_FOR_NODES.test(words) ? 'setup_only' : 'open';
+  const others = parts.filter((part) => !ASKS_FOR_NODES.test(part));
+  const isForNodesAlone =
+    others.length < parts.length && !others.some((part) => MAY_ORDER.test(part));
+  return isForNodesAlone ? 'setup_only' : 'open';
 }

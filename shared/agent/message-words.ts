@@ -15,8 +15,9 @@ export const spokenWords = (message: unknown) =>
 
 const DOUBTS = [
   /\?|？|\b(?:how|what|which|who|why)\b/i,
-  /n't\b|\b(?:not|cannot|dont|didnt|doesnt|wont|cant|no|nope|none|nor|nothing|never|without|instead|avoid|stop|cancel|forget|myself|ourselves)\b/i,
+  /n't\b|\b(?:not|cannot|dont|didnt|doesnt|wont|cant|no|nope|none|nor|nothing|never|without|instead|avoid|stop|cancel|forget|ignore|joking|kidding|myself|ourselves)\b/i,
   /\b(?:if|in\s+case|unless|until|till|before|after|once|when|whenever|soon|later|yet|wait|hold|(?<!the )first)\b/i,
+  /\b(?:leave\s+(?:it|them|that)|never\s?mind|on\s+second\s+thoughts?)\b/i,
   /\b(?:tomorrow|tonight|morning|noon|evening|week|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/i,
   // "Not" and "yet" in languages in which people mix in the English names of buttons.
   /\b(?:nicht|nichts|kein\w*|noch|erst|pas|rien|ne|non|nada|nie|niet|geen|ikke|inte|ei|nein|nem)\b/i,
