@@ -75,7 +75,7 @@ export function selectStrokesInLasso(
   // A lasso may have thousands of edges, so those far away are left out together.
   const runs = Array.from({ length: Math.ceil(edges.length / EDGES_IN_RUN) }, (_, run) => {
     const part = edges.slice(run * EDGES_IN_RUN, (run + 1) * EDGES_IN_RUN);
-    return { box: boxAround(part), edges: part };
+    return { box: boxAround(part), edges: part.map((edge) => ({ edge, box: boxAround([edge]) })) };
   });
   const isNearEdge = (line: Line) => {
     const distance = tolerance + line.reach;
@@ -83,7 +83,9 @@ export function selectStrokesInLasso(
     return runs.some(
       (run) =>
         areWithin(distance, box, run.box) &&
-        run.edges.some((edge) => linesDistance(line, edge) <= distance),
+        run.edges.some(
+          (one) => areWithin(distance, box, one.box) && linesDistance(line, one.edge) <= distance,
+        ),
     );
   };
   return strokes
