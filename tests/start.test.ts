@@ -116,7 +116,7 @@ test('a backend that cannot start says why, and a foreign database gives way to 
   await window.getByRole('button', { name: 'Try again' }).click();
   await isReady();
   const [aside] = readdirSync(profile.libraryDir).filter((name) => name.includes('.db.corrupt-'));
-  await (await notice).getByText(`It was kept as ${aside}`).waitFor();
+  await (await notice).getByText(`was kept as ${aside}`).waitFor();
 });
 
 const backendsOf = ({ process: { pid } }: Application) =>
