@@ -43,7 +43,7 @@ function place(node: WorkflowNode, inputs: readonly Input[], changed?: number) {
   return canvas;
 }
 
-const takeLastFrame = async ({ resultUrl }: WorkflowNode) =>
+const extractLastVideoFrame = async ({ resultUrl }: WorkflowNode) =>
   (resultUrl === OTHER_MEDIA.Video ? OTHER_MEDIA : MEDIA).Image;
 
 const each = (name: string, values: readonly unknown[]): NodePatch[] =>
@@ -90,7 +90,7 @@ test.each<{ type: 'Image' | 'Video'; inputs: Input[]; videoMode?: VideoMode }>([
         makeNode('node', type, { prompt: 'A fox', model: id, videoMode }),
         inputs,
       );
-      await pressGenerate(canvas, takeLastFrame);
+      await pressGenerate(canvas, extractLastVideoFrame);
       const node: WorkflowNode = { ...canvas.getNode('node')!, status: 'idle' };
       // Another model has taken its place: it isn't offered here.
       if (getNodeModelId(node) !== id) continue;
@@ -98,7 +98,7 @@ test.each<{ type: 'Image' | 'Video'; inputs: Input[]; videoMode?: VideoMode }>([
       const orderWith = async (option: NodePatch, changed?: number) => {
         const requests = await pressGenerate(
           place({ ...node, ...option }, inputs, changed),
-          takeLastFrame,
+          extractLastVideoFrame,
         );
         const [request] = requests;
         expect(request, `${id} with ${JSON.stringify(option)}`).toBeDefined();
@@ -140,7 +140,7 @@ test.each(['Image', 'Video'] as const)(
       wholeCanvas.open({ ...EMPTY_DOCUMENT, nodes }, { workflowId: 'project', revision: 1 });
       chooseSelectionModel(ids, choice, active);
       for (const id of ids) {
-        const [request] = await pressGenerate(wholeCanvas, takeLastFrame, id);
+        const [request] = await pressGenerate(wholeCanvas, extractLastVideoFrame, id);
         expect(request?.imageModel ?? request?.videoModel, id).toBe(choice.model.id);
       }
     }
@@ -191,7 +191,7 @@ test.each([
         const [node] = done.document?.nodes ?? [];
         expect(node, `${id} ${JSON.stringify(choice)}: ${done.message}`).toBeDefined();
         const canvas = place({ ...node!, id: 'node' }, needsPicture ? ['Image'] : []);
-        const [request] = await orderNode(canvas, takeLastFrame);
+        const [request] = await orderNode(canvas, extractLastVideoFrame);
         expect(request, `${id}: ${canvas.getNode('node')?.errorMessage}`).toBeDefined();
         return captureOrder(request!);
       };

@@ -82,7 +82,7 @@ vi.mock('../backend/browser/managed-generations.ts', () => ({
 }));
 /** Extracting frames needs a browser. */
 vi.mock('../generation/video-stills.ts', () => ({
-  createVideoStills: () => ({ watch() {}, takeLastFrame: async () => MEDIA.Image }),
+  createVideoStills: () => ({ watch() {}, extractLastVideoFrame: async () => MEDIA.Image }),
 }));
 vi.mock('../workflow/index.ts', () => ({
   ensureWorkflowSaved: async () => 'project',

@@ -5,7 +5,7 @@ import { type NodeUpdate, patchOf } from '../document/document.ts';
 import { resultUrlsOf } from '../document/results/image-results.ts';
 import { freshMediaUrl } from '../document/results/media-key.ts';
 import { withoutVariations } from '../document/results/shown-picture.ts';
-import { type Ask, generateVariations } from './generate-variations.ts';
+import { generateVariations, type RequestImageGeneration } from './generate-variations.ts';
 import { getImageInputs } from './image-inputs.ts';
 import { addPictures, describeMissingPictures } from './image-outcome.ts';
 import { buildImageRequest, countVariations } from './image-request.ts';
@@ -20,7 +20,7 @@ export const generateImages: Maker = async (run, workflowId, { generateImage }) 
   const count = countVariations(node, images.length);
   const request = { ...buildImageRequest(node, nodes, { prompt, images }), workflowId };
 
-  const ask: Ask = async (extra) => {
+  const requestImageGeneration: RequestImageGeneration = async (extra) => {
     run.change({ generationCancelable: false });
     const answer = await generateImage(withoutUndefined({ ...request, ...extra }));
     if (answer.status === 'pending' || answer.resultUrl) return answer;
@@ -30,8 +30,8 @@ export const generateImages: Maker = async (run, workflowId, { generateImage }) 
   run.change(withoutVariations);
   const isOneEach = getImageGenerationAttemptCount(request.imageModel, count) > 1;
   const made = isOneEach
-    ? await generateVariations(run, count, ask)
-    : await makeTogether(run, count, ask);
+    ? await generateVariations(run, count, requestImageGeneration)
+    : await makeTogether(run, count, requestImageGeneration);
   run.change((latest) => {
     const patch = patchOf(made, latest);
     const tellsInputs = patch.resultUrl && node.type === 'Image';
@@ -39,9 +39,13 @@ export const generateImages: Maker = async (run, workflowId, { generateImage }) 
   });
 };
 
-async function makeTogether(run: Run, variations: 1 | 2 | 4, ask: Ask): Promise<NodeUpdate> {
+async function makeTogether(
+  run: Run,
+  variations: 1 | 2 | 4,
+  requestImages: RequestImageGeneration,
+): Promise<NodeUpdate> {
   const { runId, jobId } = run;
-  const answer = await ask({ variations, runId, jobId });
+  const answer = await requestImages({ variations, runId, jobId });
   if (answer.status === 'pending') return pendingPatch([answer]);
   const urls = resultUrlsOf(answer).map(freshMediaUrl);
   return (latest) => ({

@@ -12,10 +12,16 @@ import type { Run } from './run.ts';
 import { createVariationSlots, urlsOf } from './variation-slots.ts';
 
 /** Sends the node's image request with additional fields, such as the job id of one variation. */
-export type Ask = (extra: Partial<ImageGenerationRequest>) => Promise<GenerationResult>;
+export type RequestImageGeneration = (
+  extra: Partial<ImageGenerationRequest>,
+) => Promise<GenerationResult>;
 
 /** Generates each picture in a separate request. */
-export async function generateVariations(run: Run, count: number, ask: Ask): Promise<NodeUpdate> {
+export async function generateVariations(
+  run: Run,
+  count: number,
+  requestImages: RequestImageGeneration,
+): Promise<NodeUpdate> {
   const { runId, jobId, node } = run;
   const slots = createVariationSlots(run, count);
   const pending: GenerationResult[] = [];
@@ -24,7 +30,7 @@ export async function generateVariations(run: Run, count: number, ask: Ask): Pro
   async function generateOne(index: number) {
     if (!run.isCurrent() || slots.isStopped(index)) return;
     try {
-      const answer = await ask({
+      const answer = await requestImages({
         variations: 1,
         runId: runId ?? jobId,
         jobId: variationJobId(jobId, index + 1),

@@ -13,12 +13,16 @@ import { pendingPatch } from './requests.ts';
 import type { Maker, Run } from './run.ts';
 import { getVideoInputs, type VideoInputs } from './video-inputs.ts';
 
-type TakeLastFrame = (clip: WorkflowNode) => Promise<string>;
+type ExtractLastVideoFrame = (clip: WorkflowNode) => Promise<string>;
 
 /** Generates the clip of a video node from its prompt and inputs. */
-export const generateVideo: Maker = async (run, workflowId, { generateVideo, takeLastFrame }) => {
+export const generateVideo: Maker = async (
+  run,
+  workflowId,
+  { generateVideo, extractLastVideoFrame },
+) => {
   const { node, runId, jobId } = run;
-  const inputs = await readInputs(run, takeLastFrame);
+  const inputs = await readInputs(run, extractLastVideoFrame);
   // Extracting the frame can take long. If the run was cancelled meanwhile, nothing is ordered.
   if (!run.isCurrent()) return;
   const { generationInputs, sourceRatio, extendsNatively, ...media } = inputs;
@@ -67,11 +71,11 @@ export const generateVideo: Maker = async (run, workflowId, { generateVideo, tak
 /** Reads the inputs. If the model can't extend clips, the last frame becomes the start image. */
 async function readInputs(
   { node, nodes }: Run,
-  takeLastFrame: TakeLastFrame,
+  extractLastVideoFrame: ExtractLastVideoFrame,
 ): Promise<VideoInputs> {
   const { lastFrameNeededOf: clip, ...inputs } = getVideoInputs(node, nodes);
   if (!clip) return inputs;
-  const imageBase64 = await takeLastFrame(clip);
+  const imageBase64 = await extractLastVideoFrame(clip);
   const source = describeSource(clip, { sourceKind: 'video-last-frame', sourceUrl: imageBase64 });
   return { ...inputs, imageBase64, generationInputs: [{ ...source, role: 'image' }] };
 }

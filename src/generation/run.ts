@@ -37,7 +37,7 @@ export interface MediaServices {
   generateImage(request: ImageGenerationRequest): Promise<GenerationResult>;
   generateVideo(request: VideoGenerationRequest): Promise<GenerationResult>;
   /** Returns the address of a clip's last frame, and extracts it first if necessary. */
-  takeLastFrame(clip: WorkflowNode): Promise<string>;
+  extractLastVideoFrame(clip: WorkflowNode): Promise<string>;
   freezeFrame(request: {
     videoUrl: string;
     timeSeconds: number;

@@ -15,14 +15,14 @@ import { stateAfterCancel } from './state-after-cancel.ts';
 export interface RunnerDependencies extends MediaServices, RunCancellingDependencies {
   /** The ids of the models that are enabled and whose provider is connected. */
   activeModelIds(): ReadonlySet<string>;
-  ensureWorkflowSaved(): Promise<string | undefined>;
+  resolveWorkflowId(): Promise<string | undefined>;
 }
 
 export type GenerationRunner = ReturnType<typeof createGenerationRunner>;
 
 /** Creates the functions that run and cancel the generations of this window. */
 export function createGenerationRunner(dependencies: RunnerDependencies) {
-  const { canvas, updateNode, ensureWorkflowSaved, onResults } = dependencies;
+  const { canvas, updateNode, resolveWorkflowId, onResults } = dependencies;
   const runs = createActiveRuns(canvas, updateNode);
 
   async function handleGenerate(nodeId: string, context: RunContext = {}) {
@@ -61,7 +61,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
       generationRecoveryLabel: undefined,
     });
     try {
-      workflowId = await ensureWorkflowSaved();
+      workflowId = await resolveWorkflowId();
       // If another canvas was opened meanwhile, nothing is ordered.
       if (!run.isCurrent()) return;
       if (!workflowId) throw new Failure('Save the workflow before starting generation.');

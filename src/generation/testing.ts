@@ -71,11 +71,11 @@ export function openWindow(
       sourceTimeSeconds: timeSeconds,
     }),
     activeModelIds: () => new Set(activeModelIds),
-    ensureWorkflowSaved: async () => canvas.getState().workflowId,
+    resolveWorkflowId: async () => canvas.getState().workflowId,
     generateImage: ask,
     generateVideo: ask,
     cancelGeneration,
-    takeLastFrame: async ({ resultUrl }) => `${resultUrl}-last.png`,
+    extractLastVideoFrame: async ({ resultUrl }) => `${resultUrl}-last.png`,
     trimVideo: async ({ videoUrl, startTime, endTime }) => ({
       url: `${videoUrl}-${startTime}-${endTime}`,
     }),

@@ -80,7 +80,7 @@ test('a frame is kept while other nodes change, and dropped when its clip has go
 
 test('whoever needs a frame at once shares the one that is being taken', async () => {
   const { stills, asked, answer, node } = openCanvas(['a', '/a.mp4']);
-  const taken = stills.takeLastFrame(node('a'));
+  const taken = stills.extractLastVideoFrame(node('a'));
   await answer('/a.png');
   expect(await taken).toBe('/a.png');
   expect(asked).toHaveLength(1);

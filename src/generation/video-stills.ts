@@ -95,7 +95,7 @@ export function createVideoStills({ canvas, keepFrame }: StillDependencies) {
     take,
 
     /** Extracts the last frame of a clip now, without waiting for other clips. */
-    takeLastFrame: (clip: WorkflowNode) => give(clip, lastFrameOf(clip)),
+    extractLastVideoFrame: (clip: WorkflowNode) => give(clip, lastFrameOf(clip)),
 
     watch() {
       if (!isWatching) {

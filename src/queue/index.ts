@@ -67,14 +67,14 @@ const runner = createGenerationRunner({
   updateNode,
   onResults,
   activeModelIds: getActiveModelIds,
-  ensureWorkflowSaved,
+  resolveWorkflowId: ensureWorkflowSaved,
   generateImage,
   generateVideo,
   cancelGeneration: cancelOrder,
   freezeFrame,
   trimVideo,
   trimAudio,
-  takeLastFrame: stills.takeLastFrame,
+  extractLastVideoFrame: stills.extractLastVideoFrame,
 });
 
 /**

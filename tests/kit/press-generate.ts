@@ -9,18 +9,26 @@ import { createGenerationRunner } from '../../src/generation/runner.ts';
 /** The ids of all models, as if all were enabled and had a key. */
 export const active: ReadonlySet<string> = new Set(ALL_MODEL_IDS);
 
-type TakeLastFrame = (clip: WorkflowNode) => Promise<string>;
+type ExtractLastVideoFrame = (clip: WorkflowNode) => Promise<string>;
 
 /** The requests that the window sends when "Generate" is pressed in the panel of a card. */
-export function pressGenerate(canvas: Canvas, takeLastFrame: TakeLastFrame, id = 'node') {
+export function pressGenerate(
+  canvas: Canvas,
+  extractLastVideoFrame: ExtractLastVideoFrame,
+  id = 'node',
+) {
   mendNode(canvas, id, active);
-  return orderNode(canvas, takeLastFrame, id);
+  return orderNode(canvas, extractLastVideoFrame, id);
 }
 
 /**
  * The requests that the window sends for a card whose panel isn't open. Empty if it refuses the order.
  */
-export async function orderNode(canvas: Canvas, takeLastFrame: TakeLastFrame, id = 'node') {
+export async function orderNode(
+  canvas: Canvas,
+  extractLastVideoFrame: ExtractLastVideoFrame,
+  id = 'node',
+) {
   const requests: Record<string, unknown>[] = [];
   const refuse = async ({ jobId, runId, ...request }: Record<string, unknown>) => {
     requests.push(request);
@@ -30,10 +38,10 @@ export async function orderNode(canvas: Canvas, takeLastFrame: TakeLastFrame, id
     canvas,
     updateNode: createNodeChanges(canvas),
     activeModelIds: () => active,
-    ensureWorkflowSaved: async () => 'project',
+    resolveWorkflowId: async () => 'project',
     generateImage: refuse,
     generateVideo: refuse,
-    takeLastFrame,
+    extractLastVideoFrame,
     freezeFrame: async () => ({ resultUrl: '', sourceTimeSeconds: 0 }),
     trimVideo: async () => ({ url: '' }),
     trimAudio: async () => ({ url: '' }),
