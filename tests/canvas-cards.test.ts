@@ -115,7 +115,7 @@ test('missing pictures are told above the card, or in its panel while that is op
     },
   })`);
   const line = card('image-done').getByTestId('node-status');
-  await expect.poll(() => line.textContent()).toBe('Some pictures are missing');
+  await expect.poll(() => line.textContent()).toBe('Some missing');
   expect(await line.getAttribute('title')).toContain('Image 2 was made');
   await page.evaluate(`canvas.select(['image-done'])`);
   await page.getByTestId('node-error-report').getByText('Image 2 was made').waitFor();

@@ -15,6 +15,7 @@ test.each([
   [{ providerState: 'running', provider: 'Fal' }, 'running', 'Generating · Fal is generating'],
   [{ status: 'error', detail: 'No credit' }, 'running', 'Failed · No credit'],
   [{ status: 'success', phase: 'saving' }, 'running', 'Complete · Result saved'],
+  [{ errorMessage: 'Some variations failed' }, 'done', 'Complete · Some variations failed'],
 ] as const)('%o of a %s job reads "%s"', (live, job, label) => {
   expect(formatQueueStageLabel(live, job)).toBe(label);
 });

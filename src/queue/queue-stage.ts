@@ -35,7 +35,8 @@ export function getQueueJobStage(live: LiveStatus | undefined, job: QueueJobStat
     return { stage: 'Failed', substate, tone: 'error' };
   }
   if (status === 'success' || job === 'done') {
-    return { stage: 'Complete', substate: 'Result saved', tone: 'success' };
+    // With an error, some of the results are missing.
+    return { stage: 'Complete', substate: errorMessage || 'Result saved', tone: 'success' };
   }
   if (['saving', 'downloading', 'attaching'].includes(phase)) {
     return active('Saving', detail || 'Saving result to your library');

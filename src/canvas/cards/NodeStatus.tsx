@@ -86,14 +86,14 @@ function usePill(id: string): PillProps | undefined {
   };
 }
 
-/** What went wrong with some of the node's results, unless its open panel says so. */
+/** Whether some of the ordered results are missing, unless the open panel says so. */
 function useMissingResults(id: string): PillProps | undefined {
-  const text = useNodeField(id, 'errorMessage');
-  const isPartial = useNodeField(id, 'status') === 'success' && text;
+  const hasError = Boolean(useNodeField(id, 'errorMessage'));
+  const isPartial = useNodeField(id, 'status') === 'success' && hasError;
   const detail = useNodes((nodes) => {
     const node = indexNodes(nodes).get(id);
     return node && describeError(node);
   });
   const isToldInPanel = useCardChrome(id) === 'panel';
-  return isPartial && !isToldInPanel ? { text, detail, tone: 'failed' } : undefined;
+  return isPartial && !isToldInPanel ? { text: 'Some missing', detail, tone: 'failed' } : undefined;
 }
