@@ -68,3 +68,18 @@ test('pictures that wait for Generate are started together from the queue', asyn
   const pictures = window.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });
   await expect.poll(() => pictures.count(), { timeout: 30_000 }).toBe(2);
 }, 90_000);
+
+test('where the system sets the colours, the chosen tab still differs from the others', async () => {
+  const { window } = running.application;
+  await window.emulateMedia({ forcedColors: 'active' });
+  await find('account-button').click();
+  await window.mouse.move(2, 2);
+  const groundOf = (isChosen: boolean) => {
+    const tab = `document.querySelector('[role="tab"][aria-selected="${isChosen}"]')`;
+    return window.evaluate(`getComputedStyle(${tab}).backgroundColor`);
+  };
+  await find('account-tab-account').waitFor();
+  await expect.poll(() => groundOf(true)).not.toBe(await groundOf(false));
+  await window.keyboard.press('Escape');
+  await window.emulateMedia({ forcedColors: 'none' });
+}, 60_000);
