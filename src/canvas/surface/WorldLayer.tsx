@@ -56,16 +56,19 @@ export function WorldLayer({ children }: { children: ReactNode }) {
   );
 }
 
+/** Below this zoom, controls on cards no longer grow. */
+const LEAST_READABLE = 0.5;
+
 /**
  * Sets `--zoom`, by which controls on cards keep their size on the screen. Every change restyles all
- * cards, so it changes in steps, and not at all below half size, where controls no longer grow.
+ * cards, so it changes in steps. The least value is set as soon as it is reached: when zooming out ends,
+ * there are many more cards.
  */
 function setReadableZoom(style: CSSStyleDeclaration, zoom: number, step = 0) {
-  const next = Math.max(zoom, 0.5);
+  const next = Math.max(zoom, LEAST_READABLE);
   const last = Number(style.getPropertyValue('--zoom'));
-  if (next !== last && !(Math.abs(next / last - 1) < step)) {
-    style.setProperty('--zoom', String(next));
-  }
+  const isDue = next === LEAST_READABLE || Math.abs(next / last - 1) >= step;
+  if (next !== last && isDue) style.setProperty('--zoom', String(next));
 }
 
 /**

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import type { Viewport } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
+import { onFrame } from '../gestures/on-frame.ts';
 
 /** After a pause this long, zooming has ended. */
 const REST_MS = 120;
@@ -55,6 +56,35 @@ export function whileZooming(listener: () => void) {
 export const useReadableZoom = <Result>(resultOf: (zoom: number) => Result) =>
   useSyncExternalStore(whileZooming, () => resultOf(canvas.getState().viewport.zoom));
 
+/** How many components may follow the new zoom in one frame: there is one for each picture in view. */
+const FOLLOWING_A_FRAME = 30;
+
+const resting = new Set<() => void>();
+const late = new Set<() => void>();
+const followZoom = onFrame(() => {
+  for (const listener of [...late].slice(0, FOLLOWING_A_FRAME)) {
+    late.delete(listener);
+    listener();
+  }
+  if (late.size > 0) followZoom.ask();
+});
+whenZoomRests(() => {
+  for (const listener of resting) late.add(listener);
+  followZoom.ask();
+});
+canvas.subscribe(({ viewport }, before) => {
+  if (hasZoomed(viewport, before.viewport)) late.clear();
+});
+
+/** Calls the listeners when zooming has ended, some in each frame. */
+function whenZoomRestsInTurn(listener: () => void) {
+  resting.add(listener);
+  return () => {
+    resting.delete(listener);
+    late.delete(listener);
+  };
+}
+
 /** A value that follows the zoom, worked out again only when zooming has ended. */
 export const useRestingZoom = <Result>(resultOf: (zoom: number) => Result) =>
-  useSyncExternalStore(whenZoomRests, () => resultOf(canvas.getState().viewport.zoom));
+  useSyncExternalStore(whenZoomRestsInTurn, () => resultOf(canvas.getState().viewport.zoom));
