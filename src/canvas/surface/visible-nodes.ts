@@ -33,6 +33,12 @@ const ZOOMING_MARGIN = 100;
 const NEW_CARDS = { full: 2, light: 20, place: 60 };
 const CHANGED_CARDS = { full: 1, light: 0, place: 60 };
 const AT_REST = { full: 6, light: 40, place: 120 };
+/** The same at rest for cards that nobody waits for: they are out of sight, or only become lighter. */
+const IN_TIME = { full: 2, light: 12, place: 120 };
+/**
+ * How many cards that are out of sight may be removed in one frame. Zooming in leaves hundreds behind.
+ */
+const REMOVED_CARDS = { full: 4, light: 30, place: 60 };
 
 /** Between these two zooms, cards keep the form that they have, so that they don't flicker. */
 const LIGHT_BELOW = 0.26;
@@ -65,18 +71,20 @@ export function useDrawnNodes() {
   const [drawn, setDrawn] = useState<readonly DrawnNode[]>([]);
   useEffect(() => {
     let current: readonly DrawnNode[] = [];
+    let known: KnownNodes = new Map();
     let isLight = false;
     let viewport: Viewport | undefined;
     const update = onFrame(() => {
       const state = canvas.getState();
       isLight = isLightweightNodeZoom(state.viewport.zoom, isLight);
-      const wanted = wantedNodes(state, isLight);
+      const wanted = wantedNodes(state, isLight, known);
       const isMoving = state.viewport !== viewport || isDragging(useGestures.getState());
       const isZooming = viewport !== undefined && state.viewport.zoom !== viewport.zoom;
-      const next = appearGradually(wanted, current, { isMoving, isZooming });
+      const next = changeGradually(wanted, known, { isMoving, isZooming });
       viewport = state.viewport;
       if (!isSame(current, next.drawn)) {
         current = next.drawn;
+        known = new Map(current.map((node) => [node.id, node]));
         setDrawn(current);
       }
       if (!next.isComplete) update.ask();
@@ -114,12 +122,17 @@ const nodesAtWork = keepLast(
   (nodes: CanvasState['nodes']) => new Set(nodes.filter(isNodeAtWork).map(({ id }) => id)),
 );
 
+/** The nodes that are drawn now, by id. */
+type KnownNodes = ReadonlyMap<string, DrawnNode>;
+
 interface WantedNode extends DrawnNode {
   /** Within the margin that counts while zooming. */
   isClose: boolean;
+  /** It is still drawn, but no longer needed. */
+  isLeft?: boolean;
 }
 
-function wantedNodes(state: CanvasState, isLight: boolean): WantedNode[] {
+function wantedNodes(state: CanvasState, isLight: boolean, known: KnownNodes): WantedNode[] {
   const boxes = getNodeBoxes(state.nodes);
   const bounds = viewBounds(state);
   const closeBounds = viewBounds(state, ZOOMING_MARGIN);
@@ -131,7 +144,11 @@ function wantedNodes(state: CanvasState, isLight: boolean): WantedNode[] {
   for (const [i, box] of boxes.entries()) {
     const isNear = !bounds || boxesMeet(box, bounds);
     const { id } = state.nodes[i] as WorkflowNode;
-    if (!isNear && !isKept(id)) continue;
+    if (!isNear && !isKept(id)) {
+      const left = known.get(id);
+      if (left) wanted.push({ id, form: left.form, isClose: false, isLeft: true });
+      continue;
+    }
     const isAtWork = working.has(id);
     const isWhole = !isLight || isAtWork || isOnlySelected(state, id);
     const form = !isNear ? 'place' : isWhole ? 'full' : 'light';
@@ -140,19 +157,26 @@ function wantedNodes(state: CanvasState, isLight: boolean): WantedNode[] {
   return wanted;
 }
 
-function appearGradually(
+function changeGradually(
   wanted: readonly WantedNode[],
-  current: readonly DrawnNode[],
+  known: KnownNodes,
   { isMoving, isZooming }: { isMoving: boolean; isZooming: boolean },
 ) {
-  const known = new Map(current.map((node) => [node.id, node]));
   const appeared = { full: 0, light: 0, place: 0 };
+  const removed = { full: 0, light: 0, place: 0 };
   const drawn: DrawnNode[] = [];
   let isComplete = true;
-  for (const { isClose, ...node } of wanted) {
+  for (const { isClose, isLeft, ...node } of wanted) {
     const before = known.get(node.id);
+    if (isLeft && removed[node.form] < REMOVED_CARDS[node.form]) {
+      removed[node.form] += 1;
+      continue;
+    }
+    if (isLeft) isComplete = false;
     const isDue = before !== undefined || isClose || !isZooming;
-    const most = !isMoving ? AT_REST : before ? CHANGED_CARDS : NEW_CARDS;
+    const moving = before ? CHANGED_CARDS : NEW_CARDS;
+    const atRest = isClose && before?.form !== 'full' ? AT_REST : IN_TIME;
+    const most = isMoving ? moving : atRest;
     // A card that was drawn in full stays in full, since somebody may be writing in it.
     const isThere = before !== undefined && [before.form, 'place'].includes(node.form);
     if (isThere) drawn.push(before);
