@@ -215,6 +215,35 @@ test.each<{
   },
 );
 
+test.each([
+  ['is being made elsewhere', { status: 'pending', generationStartedAt: after(5) }, 'loading'],
+  [
+    'was made elsewhere',
+    { status: 'success', resultUrl: '/new.png', generationStartedAt: after(5) },
+    'success',
+  ],
+  ['failed elsewhere', { status: 'error', generationStartedAt: after(5) }, undefined],
+  [
+    'was made before',
+    { status: 'success', resultUrl: '/old.png', generationStartedAt: after(-5) },
+    undefined,
+  ],
+  [
+    'was made in a copied project',
+    { status: 'success', resultUrl: '/other.png', createdAt: after(5) },
+    undefined,
+  ],
+] as const)(
+  'a queued node that %s is ordered only if nothing came of that',
+  async (_, answer, now) => {
+    const settledAt = { generationSettledAt: START.getTime() };
+    const { recovery, node, backendSays } = openWindow({ status: 'queued', ...settledAt });
+    backendSays(answer);
+    expect(await recovery.joinOtherRun('a', { isWanted: () => true })).toBe(now !== undefined);
+    expect(node()?.status).toBe(now ?? 'queued');
+  },
+);
+
 test('what was sent is not sent again when the records are lost, and may have been charged', async () => {
   const { recovery, node, sent, backendSays } = openWindow({ status: 'queued' });
   sent.add('job');

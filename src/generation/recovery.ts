@@ -75,12 +75,16 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
      */
     async joinOtherRun(nodeId: string, { isWanted }: { isWanted(): boolean }) {
       const { workflowId } = canvas.getState();
-      const answer = workflowId && (await getStatus(nodeId, workflowId).catch(() => undefined));
+      const answer = workflowId
+        ? await getStatus(nodeId, workflowId).catch(() => undefined)
+        : undefined;
       const node = canvas.getNode(nodeId);
       if (!isWanted() || node?.status !== 'queued') return true;
-      const patch = answer ? recoverGeneration(node, answer) : undefined;
+      // A result without a start is only known from its file, which may belong to a copied project.
+      if (!answer?.generationStartedAt) return false;
+      const patch = recoverGeneration(node, answer);
       if (!patch || (patch.status !== 'loading' && !patch.resultUrl)) return false;
-      updateNode(nodeId, (state) => ({ ...(answer && recoverGeneration(state, answer)) }));
+      updateNode(nodeId, (state) => ({ ...recoverGeneration(state, answer) }));
       if (patch.resultUrl) dependencies.onResults(nodeId);
       return true;
     },
