@@ -3,15 +3,13 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { makeNode } from './kit/make-node.ts';
-import { createProjectWorld, idsIn, looksOf } from './kit/project-world.ts';
+import { createProjectWorld, DRAFTED_AFTER_MS, idsIn, looksOf } from './kit/project-world.ts';
 import { createRandom } from './kit/random.ts';
 
 /** More with `MORLAVEX_RANDOM_LIVES=500`; one of them again with `MORLAVEX_RANDOM_SEED=17`. */
 const LIVES = Number(process.env.MORLAVEX_RANDOM_LIVES ?? 20);
 const ONLY = process.env.MORLAVEX_RANDOM_SEED;
 const DAYS = 12;
-/** A change is in its draft by then. */
-const MOMENT_MS = 700;
 
 const seeds = ONLY ? [Number(ONLY)] : Array.from({ length: LIVES }, (_, seed) => seed + 1);
 
@@ -96,7 +94,7 @@ test.each(seeds)('no older word ever replaces a newer one (%i)', async (seed) =>
 
   /** Leaves the canvas for another; what was on it is saved then. */
   async function change(window: Window, leave: () => Promise<boolean>) {
-    const looks = [window.looks()];
+    const looks = window.lastLooks(0);
     const { workflowId, openings } = window.canvas.getState();
     const isKnown = workflowId === undefined || window.knowsFile(workflowId);
     if (!(await finish(leave())) || openings === window.canvas.getState().openings) return false;
@@ -181,12 +179,12 @@ test.each(seeds)('no older word ever replaces a newer one (%i)', async (seed) =>
     expect(window.overwritten, `day by day: ${diary.join(', ')}`).toEqual([]);
     if (random.chance(0.5)) {
       diary.push('closed');
-      const looks = [window.looks()];
+      const looks = window.lastLooks(0);
       await window.close();
       remember(window, looks);
     } else {
       diary.push('killed');
-      remember(window, window.lastLooks(MOMENT_MS));
+      remember(window, window.lastLooks(DRAFTED_AFTER_MS));
       window.kill();
     }
     if (random.chance(0.3)) changeElsewhere();

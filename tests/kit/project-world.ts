@@ -26,6 +26,8 @@ interface PageProject {
 
 const account = { id: 'ada', email: 'ada@example.com', displayName: '', photoURL: '' };
 const pageModule = (path: string) => import(new URL(`../../src/${path}`, import.meta.url).pathname);
+/** A change is certainly in its draft by then. */
+export const DRAFTED_AFTER_MS = 700;
 const never = new Promise<never>(() => {});
 
 /** The ids of the projects in a folder, sorted so that the order is the same on every computer. */
@@ -154,6 +156,8 @@ export function createProjectWorld(folder: string, random: Random) {
       }
       seen.push({ at: Date.now(), looks: looks() });
     });
+    const isEmpty = (state?: { looks: string }) => state?.looks.endsWith(',[]]');
+    const isInDraft = (index: number) => seen[index + 1]!.at - seen[index]!.at >= DRAFTED_AFTER_MS;
     project.watch();
     await finish(project.switchAccount(account.id));
 
@@ -169,11 +173,19 @@ export function createProjectWorld(folder: string, random: Random) {
       left: () => left,
       /** Forgets the file that this window has read, because it now shows something else. */
       forget: (id: string) => known.delete(id),
-      /** The states that the canvas had in the last `moment` ms. Changes in that time can be lost. */
+      /**
+       * The states in which the canvas can come back. Changes of the last `moment` ms can be lost, and an
+       * emptied canvas is stored only when the person saves it.
+       */
       lastLooks(moment: number) {
-        const recent = seen.filter(({ at }) => at > Date.now() - moment);
-        const older = seen.slice(0, seen.length - recent.length).slice(-1);
-        return [...older, ...recent].map((one) => one.looks);
+        let first = Math.max(
+          0,
+          seen.findLastIndex(({ at }) => at <= Date.now() - moment),
+        );
+        if (isEmpty(seen[first])) {
+          while (first > 0 && (isEmpty(seen[first]) || !isInDraft(first))) first -= 1;
+        }
+        return seen.slice(first).map((one) => one.looks);
       },
       async close() {
         page.dispatchEvent(new Event('pagehide'));
