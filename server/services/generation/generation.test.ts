@@ -400,6 +400,14 @@ test('without a workflow, a new run answers before the stored result of an earli
   });
 });
 
+test('a copied project, whose nodes have the same ids, gets no results of the original', async () => {
+  const { generate, status, nodeStatus } = setUp();
+  await generate(request);
+  expect((await nodeStatus()).body).toMatchObject({ status: 'success' });
+  const copy = { params: { nodeId: 'n' }, query: { workflowId: 'copy' } };
+  expect((await status(copy)).body).toEqual({ status: 'none' });
+});
+
 test('an edit with a picture that is gone is refused, not made up', async () => {
   const { bench, generate } = setUp();
   const gone = '/library/images/gone.png';

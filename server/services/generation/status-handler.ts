@@ -46,7 +46,8 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
       return withHistory(describeEntry(live));
     }
     if (!job) {
-      const stored = readStoredResult(nodeId, settings);
+      // The files don't say which project they belong to, and copied projects have the same node ids.
+      const stored = workflowId ? undefined : readStoredResult(nodeId, settings);
       return stored ? withHistory(stored) : { status: 'none' };
     }
     const state = mayAsk ? await recovery.readCurrentStatus(job, settings) : describeJob(job);
