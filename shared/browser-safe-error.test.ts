@@ -25,6 +25,11 @@ const cases: [text: unknown, options: SafeTextOptions, shown: string][] = [
     'Monthly managed model allowance reached. Try again after your usage resets.',
   ],
   [
+    'Monthly managed model allowance reached. Try again after your usage resets.',
+    { statusCode: 429 },
+    'Monthly managed model allowance reached. Try again after your usage resets.',
+  ],
+  [
     'Budget has been exceeded',
     { managed: false },
     'Provider allowance reached. Check your provider account credits or limits.',

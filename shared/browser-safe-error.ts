@@ -14,7 +14,9 @@ export interface SafeTextOptions {
 
 const LONGEST_TEXT = 320;
 
-const allowanceUsedUp = /budget has been exceeded|max budget/i;
+/** Also our own sentence, since some texts pass through here twice. */
+const allowanceUsedUp =
+  /budget has been exceeded|max budget|^(?:monthly managed model|provider) allowance reached/i;
 const tooManyRequests = /rate limit|too many requests|resource exhausted/i;
 const refusedKey = /invalid key|invalid api key|key_model_access_denied/i;
 const gatewayInternals =
