@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import { once } from 'node:events';
 import { type IncomingMessage, type OutgoingHttpHeaders, request, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -98,35 +99,49 @@ test.each([
 
 const browserKey = 'k'.repeat(32);
 const withKey = { browserKey, windowToken: undefined };
-const ownCookie = { Cookie: `theme=dark; morlavex-PORT=${browserKey}` };
+const fromPage = { 'X-Morlavex-Window': browserKey };
+const cookieValue = hash('sha256', `cookie of ${browserKey}`);
+const ownCookie = { Cookie: `theme=dark; morlavex-PORT=${cookieValue}` };
 test.each([
-  { from: 'the browser with the key', headers: ownCookie, passes: true },
+  { from: 'the page with the key', headers: fromPage, passes: true },
+  { from: 'a picture of that page', path: '/library/a.png', headers: ownCookie, passes: true },
   { from: 'a program of another user', headers: {}, passes: false },
   {
     from: 'a program that claims to be the page',
     headers: { Origin: 'http://localhost:PORT', 'Sec-Fetch-Site': 'same-origin' },
     passes: false,
   },
-  { from: 'a guess', headers: { Cookie: `morlavex-PORT=${'x'.repeat(32)}` }, passes: false },
+  { from: 'a guess', headers: { 'X-Morlavex-Window': 'x'.repeat(32) }, passes: false },
+  { from: 'another local server, which has got the cookie', headers: ownCookie, passes: false },
+  {
+    from: 'that server with the cookie as its key',
+    headers: { 'X-Morlavex-Window': cookieValue },
+    passes: false,
+  },
   {
     from: 'the cookie of another backend',
-    headers: { Cookie: `morlavex-1=${browserKey}` },
+    path: '/library/a.png',
+    headers: { Cookie: `morlavex-1=${cookieValue}` },
     passes: false,
   },
   {
     from: 'another local page in that browser',
+    path: '/library/a.png',
     headers: { Origin: 'http://localhost:5174', ...ownCookie },
     passes: false,
   },
-])('$from may call a backend that serves a browser: $passes', async ({ headers, passes }) => {
-  expect(await knock('/api/x', headers, withKey)).toEqual(passes);
+])('$from may call a backend that serves a browser: $passes', async ({ path, headers, passes }) => {
+  expect(await knock(path ?? '/api/x', headers, withKey)).toEqual(passes);
 });
 
 test('the first visit makes a cookie of the key, and everybody else sees a page to sign in', async () => {
   const admitted = await call(`/a/..//example.com/a?key=${browserKey}&b=c`, {}, withKey);
-  expect([admitted.status, admitted.headers.location]).toEqual([303, '/example.com/a?b=c']);
+  expect([admitted.status, admitted.headers.location]).toEqual([
+    303,
+    `/example.com/a?b=c#key=${browserKey}`,
+  ]);
   const [cookie = ''] = admitted.headers['set-cookie'] ?? [];
-  expect(cookie).toMatch(new RegExp(`^morlavex-\\d+=${browserKey}; .*HttpOnly; SameSite=Strict$`));
+  expect(cookie).toMatch(new RegExp(`^morlavex-\\d+=${cookieValue}; .*HttpOnly; SameSite=Strict$`));
 
   for (const path of ['/', `/?key=${'x'.repeat(32)}`]) {
     const refused = await call(path, { 'Sec-Fetch-Mode': 'navigate' }, withKey);

@@ -1,6 +1,7 @@
-import { randomBytes } from 'node:crypto';
+import { hash, randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import type { Request, Response } from 'express';
+import { WINDOW_TOKEN_HEADER } from '../shared/window-token.ts';
 import { isSameToken } from './same-token.ts';
 import { changeSecretJson } from './utils/secret-json.ts';
 
@@ -26,11 +27,21 @@ export function readBrowserKey(configDir: string) {
  */
 const cookieNameFor = ({ socket }: Request) => `morlavex-${socket.localPort}`;
 
+/** The cookie must not reveal the key, because every local server that the person opens receives it. */
+const cookieFor = (key: string) => hash('sha256', `cookie of ${key}`);
+
+/**
+ * Whether the request comes from the browser that has the key. The cookie is enough for what the
+ * browser loads by itself, which is the page and its media. All other requests contain the key.
+ */
 export function hasBrowserKey(request: Request, key: string) {
+  if (isSameToken(request.get(WINDOW_TOKEN_HEADER), key)) return true;
+  if (/^\/api(?:\/|$)/i.test(request.path) || !['GET', 'HEAD'].includes(request.method))
+    return false;
   const start = `${cookieNameFor(request)}=`;
   const cookies = request.get('cookie')?.split('; ') ?? [];
   return cookies.some(
-    (cookie) => cookie.startsWith(start) && isSameToken(cookie.slice(start.length), key),
+    (cookie) => cookie.startsWith(start) && isSameToken(cookie.slice(start.length), cookieFor(key)),
   );
 }
 
@@ -42,13 +53,15 @@ export function admitBrowser(request: Request, response: Response, key: string) 
   if (request.method !== 'GET' || !isSameToken(request.query.key, key)) return false;
   const url = new URL(request.originalUrl, 'http://localhost');
   url.searchParams.delete('key');
-  response.cookie(cookieNameFor(request), key, {
+  response.cookie(cookieNameFor(request), cookieFor(key), {
     httpOnly: true,
     sameSite: 'strict',
     maxAge: YEAR_MS,
   });
   response.set({ 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' });
-  response.redirect(303, `${url.pathname.replace(/^\/+/, '/')}${url.search}`);
+  // The page stores the key. Browsers send nothing behind the "#" to a server.
+  const fragment = new URLSearchParams({ key });
+  response.redirect(303, `${url.pathname.replace(/^\/+/, '/')}${url.search}#${fragment}`);
   return true;
 }
 

@@ -108,8 +108,10 @@ test('for a browser, the start prints an address that opens the backend, today a
     expect((await ask('/api/keys/status')).status).toBe(403);
     expect((await ask('/library/images/none.png')).status).toBe(403);
     const [cookie = ''] = (await ask(`/?key=${key}`)).headers.getSetCookie();
-    const answer = await ask('/api/keys/status', { Cookie: cookie.split(';')[0] });
-    expect(answer.status).toBe(200);
+    const headers = { Cookie: cookie.split(';')[0] };
+    expect((await ask('/library/images/none.png', headers)).status).toBe(404);
+    expect((await ask('/api/keys/status', headers)).status).toBe(403);
+    expect((await ask('/api/keys/status', { 'X-Morlavex-Window': key })).status).toBe(200);
     keys.push(key);
     started.kill();
   }

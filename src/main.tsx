@@ -1,5 +1,6 @@
 import './ui/theme.css';
 import { createRoot } from 'react-dom/client';
+import { browserKey } from './backend/browser/browser-key.ts';
 import { finishOrders } from './backend/shell.ts';
 import { applyContentPolicy } from './content-policy.ts';
 import { DesktopAuthGate, loadCanvas } from './DesktopAuthGate.tsx';
@@ -9,6 +10,8 @@ import { keepWordsUnmarked } from './ui/keep-words-unmarked.ts';
 import { startEmptyOnce } from './workflow/last-project.ts';
 
 applyContentPolicy();
+// Takes the key out of the address, before anybody copies that.
+if (!window.morlavex) browserKey();
 keepWordsUnmarked();
 performance.mark('morlavex:entry-ready');
 

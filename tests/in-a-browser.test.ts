@@ -52,7 +52,8 @@ test('a browser without the key shows nothing of the application until somebody 
   await key.fill('k'.repeat(32));
   await key.press('Enter');
   await page.getByLabel('Password').waitFor();
-  expect(new URL(page.url()).search).toBe('');
+  const { search, hash } = new URL(page.url());
+  expect([search, hash]).toEqual(['', '']);
 });
 
 test('a managed model draws once, however often the page is loaded anew', async () => {

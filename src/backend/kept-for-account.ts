@@ -26,6 +26,7 @@ export const STORED_ENTRIES: Readonly<Record<string, 'account' | 'account in key
   'morlavex.assistant.done-calls.v1': 'computer',
   'morlavex.assistant.questions.v1': 'computer',
   'morlavex.assistant.stopped-runs.v1': 'computer',
+  'morlavex.browser-key': 'computer',
   'morlavex.image-edit:': 'computer',
   'morlavex.localAccounts.v1': 'computer',
   'morlavex.queue.runtime.v1': 'computer',

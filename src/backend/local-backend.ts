@@ -1,5 +1,6 @@
 import { Failure } from '../../shared/failure.ts';
 import { WINDOW_TOKEN_HEADER } from '../../shared/window-token.ts';
+import { browserKey } from './browser/browser-key.ts';
 import { callShell } from './shell.ts';
 import type { StreamListener } from './stream-listener.ts';
 
@@ -7,9 +8,11 @@ import type { StreamListener } from './stream-listener.ts';
  * `fetch` for a page in a browser, whose server is the backend. It has a clear error for a lost
  * connection.
  */
-async function fetchBesidePage(path: string, request: RequestInit) {
+async function fetchBesidePage(path: string, { headers, ...request }: RequestInit) {
+  const withKey = new Headers(headers);
+  withKey.set(WINDOW_TOKEN_HEADER, browserKey());
   try {
-    return await fetch(path, request);
+    return await fetch(path, { headers: withKey, ...request });
   } catch (cause) {
     if (!(cause instanceof TypeError)) throw cause;
     throw new Failure(

@@ -2,6 +2,7 @@ import type { RequestName } from '../../../shared/contracts/index.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { sentenceOf, systemCodeOf } from '../../../shared/failure-text.ts';
 import type { Answer, Payload } from '../../../shared/ipc-contracts.ts';
+import { browserKey } from './browser-key.ts';
 import { readPageClipboard, writePageClipboard } from './clipboard.ts';
 import type { DesktopRequest } from './desktop-request.ts';
 import { imageToolHandlers } from './image-tools.ts';
@@ -21,8 +22,8 @@ export type BrowserHandlers = {
  * handler for every request that isn't listed as a `DesktopRequest`.
  */
 const browserRequests: Required<Omit<BrowserHandlers, DesktopRequest>> = {
-  // The backend has served this page, so relative addresses reach it, without a token.
-  'backend-address': () => ({ baseUrl: '', windowToken: '' }),
+  // The backend has served this page, so relative addresses reach it.
+  'backend-address': () => ({ baseUrl: '', windowToken: browserKey() }),
   'read-clipboard': readPageClipboard,
   'write-clipboard': writePageClipboard,
   'open-in-browser'({ url }) {
