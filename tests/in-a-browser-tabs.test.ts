@@ -106,18 +106,10 @@ test('two tabs lose no word, order nothing twice, and each opens its own project
   await page.getByTestId('node-prompt-input').fill('A heron');
   await saved(page).waitFor();
   const second = await duplicate(page);
-  const generate = second.getByTestId('node-generate-button');
-  await second.getByTestId('canvas-node-card').last().click();
-  await generate.waitFor();
   await page.getByTestId('node-generate-button').click();
-  await picture(page).waitFor();
-  await saved(page).waitFor();
-  await second.evaluate(`{
-    window.dispatchEvent(new Event('focus'));
-    document.querySelector('[data-testid=node-generate-button]').click();
-  }`);
-  await second.getByText('Another tab has changed this project').waitFor();
   await picture(second).waitFor();
+  await saved(page).waitFor();
+  await comeToFront(second);
   expect(await submissions(served.profile, 'A heron')).toBe(1);
 
   // The server gets a newer build while the page still runs the old one.
@@ -187,4 +179,68 @@ test('what one tab is still making is not ordered by another', async () => {
   await picture(page).waitFor();
   await picture(second).waitFor();
   expect(await submissions(served.profile, 'A slow heron')).toBe(1);
+}, 120_000);
+
+test('each tab keeps its own waiting orders, and takes over those of a closed one', async () => {
+  const page = await openPage();
+  await signUp(page, 'dora@example.com');
+  const prompts = ['A patient heron', 'A patient crane'];
+  for (const [place, prompt] of prompts.entries()) {
+    const position = { x: 300 + 500 * place, y: 200 };
+    await page.getByTestId('canvas-background').dblclick({ position });
+    await page.getByTestId('context-menu-item-image').click();
+    await page.getByTestId('node-prompt-input').fill(prompt);
+    await page.keyboard.press('Escape');
+  }
+  await saved(page).waitFor();
+  const second = await duplicate(page);
+  const card = (tab: Page, place: number) => tab.getByTestId('canvas-node').nth(place);
+  const waiting = (tab: Page, place: number) =>
+    card(tab, place).getByText('Queued', { exact: true }).first().isVisible();
+  const queue = (tab: Page, place: number) =>
+    card(tab, place).getByTestId('node-queue-button').click();
+
+  await queue(page, 0);
+  await queue(second, 1);
+  await expect.poll(() => waiting(page, 0)).toBe(true);
+  await expect.poll(() => waiting(second, 1)).toBe(true);
+  for (const tab of [page, second]) {
+    await tab.reload();
+    await card(tab, 1).waitFor();
+  }
+  await expect.poll(() => waiting(page, 0)).toBe(true);
+  await expect.poll(() => waiting(second, 1)).toBe(true);
+  expect([await waiting(page, 1), await waiting(second, 0)]).toEqual([false, false]);
+
+  await page.close();
+  await second.reload();
+  await expect.poll(() => waiting(second, 0)).toBe(true);
+  await second.getByTestId('queue-history-button').click();
+  await second.getByTestId('queue-generate-button').click();
+  await expect.poll(() => picture(second).count()).toBe(2);
+  for (const prompt of prompts) expect(await submissions(served.profile, prompt)).toBe(1);
+}, 120_000);
+
+test('a picture that is being made outlasts what another tab saves meanwhile', async () => {
+  const page = await openPage();
+  await signUp(page, 'emil@example.com');
+  await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
+  await page.getByTestId('context-menu-item-image').click();
+  await page.getByTestId('node-prompt-input').fill('A calm heron');
+  await saved(page).waitFor();
+  const second = await duplicate(page);
+  await fetch(`${served.profile.gateway.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route: 'POST /v1/images/generations', delayMs: 6000 }),
+  });
+  await page.getByTestId('node-generate-button').click();
+  await page.getByTestId('generation-loader').waitFor();
+  await saved(page).waitFor();
+  await rename(second, 'Herons');
+  await expect.poll(() => title(page)).toBe('Herons');
+  await page.getByTestId('generation-loader').waitFor();
+  await picture(page).waitFor();
+  await picture(second).waitFor();
+  expect(await page.getByText('This project was changed elsewhere.').count()).toBe(0);
+  expect(await submissions(served.profile, 'A calm heron')).toBe(1);
 }, 120_000);

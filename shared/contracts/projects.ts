@@ -68,7 +68,8 @@ export const projectRequests = {
     delivery: once,
   },
   'read-queue': {
-    payload: oneWorkflow,
+    payload: ({ z, fields, filledText }) =>
+      fields({ workflowId: filledText, isOpening: z.boolean().optional() }),
     answer: typed<string | null>(),
     delivery: repeatable,
   },

@@ -21,10 +21,13 @@ export const readQueue = (workflowId: string) => callShell('read-queue', { workf
 
 /** Loads the queue of a project from the shell. Must be awaited before the project opens. */
 export async function loadQueue(workflowId: string) {
-  const queue = await readQueue(workflowId).catch((error) => {
+  const known = queues.get(workflowId);
+  const queue = await callShell('read-queue', { workflowId, isOpening: true }).catch((error) => {
     console.warn('[Queue Debug] failed to read durable queue snapshot:', messageOf(error));
     return null;
   });
+  // The project may be open already, with a queue that has changed meanwhile.
+  if (known !== queues.get(workflowId)) return;
   if (queue === null) queues.delete(workflowId);
   else queues.set(workflowId, queue);
 }

@@ -17,6 +17,7 @@ import {
   undo,
 } from './history.ts';
 import { indexNodes } from './node-index.ts';
+import { keepRun } from './results/keep-run.ts';
 
 export interface Connection {
   parentId: string;
@@ -221,8 +222,9 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
     adopt({ viewport: _, ...document }: CanvasDocument, revision: number) {
       const { nodes: before, selectedNodeIds, version } = getState();
       const known = indexNodes(before);
-      const nodes = document.nodes.map((node) => {
-        const shown = known.get(node.id);
+      const nodes = document.nodes.map((saved) => {
+        const shown = known.get(saved.id);
+        const node = shown ? keepRun(shown, saved) : saved;
         return JSON.stringify(shown) === JSON.stringify(node) ? shown! : node;
       });
       const index = indexNodes(nodes);

@@ -84,7 +84,8 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
       if (!answer?.generationStartedAt) return false;
       const patch = recoverGeneration(node, answer);
       if (!patch || (patch.status !== 'loading' && !patch.resultUrl)) return false;
-      updateNode(nodeId, (state) => ({ ...recoverGeneration(state, answer) }));
+      if (patch.status === 'loading') canvas.mend({ kind: 'patch', id: nodeId, patch });
+      else updateNode(nodeId, (state) => ({ ...recoverGeneration(state, answer) }));
       if (patch.resultUrl) dependencies.onResults(nodeId);
       return true;
     },

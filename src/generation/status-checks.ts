@@ -69,7 +69,10 @@ export function createStatusChecks(dependencies: StatusCheckDependencies) {
     const patch = recoverGeneration(node, answer, jobId, wasSent);
     // A node that was queued again takes the result of its last run, and stays in the queue.
     const isQueued = node.status === 'queued';
-    if (patch && (!isQueued || patch.resultUrl)) {
+    if (patch?.status === 'loading') {
+      // Who ordered it has saved that. Saving it here too would be a conflict between two tabs.
+      if (!isQueued) canvas.mend({ kind: 'patch', id: node.id, patch });
+    } else if (patch && (!isQueued || patch.resultUrl)) {
       dependencies.updateNode(node.id, (state) => ({
         ...recoverGeneration(state, answer, jobId, wasSent),
         ...(isQueued && { status: state.status }),

@@ -10,6 +10,7 @@ import {
 } from '../backend/generation.ts';
 import { freezeFrame, saveMedia, trimAudio, trimVideo } from '../backend/media.ts';
 import { queueStorage } from '../backend/queue-storage.ts';
+import { holdQueue } from '../backend/shell.ts';
 import { refuseOrder } from '../document/changes/node-order.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
@@ -121,6 +122,10 @@ export const generationQueue = createQueue(
   },
   queueStorage,
 );
+
+generationQueue.store.subscribe(({ workflowId }, before) => {
+  if (workflowId !== before.workflowId) holdQueue(workflowId);
+});
 
 generationQueue.store.subscribe(async ({ workflowId, jobs }, left) => {
   const isLeft = jobs.length === 0 && workflowId !== left.workflowId && isExecuting(left);

@@ -42,7 +42,7 @@ export function createLastCanvas(
     /** Answers false when the project can't be read, so that the next one is tried. */
     async function openProject(workflowId: string) {
       try {
-        const project = await projects.read(workflowId);
+        const project = await projects.readToOpen(workflowId);
         if (mayShow(IS_IN_LIST)) await projects.show(project);
         return true;
       } catch (error) {

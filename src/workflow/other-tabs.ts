@@ -1,4 +1,5 @@
 import { messageOf } from '../../shared/failure.ts';
+import { canvas } from '../document/store.ts';
 import { project } from './index.ts';
 
 let syncing: Promise<boolean> | undefined;
@@ -23,14 +24,33 @@ export function syncWithOtherTabs() {
 /** The running check, for actions that need the latest version of the project. */
 export const currentSync = () => syncing;
 
-/** Checks whenever the tab comes to the front. The desktop application has only one window. */
+/**
+ * Checks whenever the tab comes to the front or another one has saved the project. The desktop
+ * application has only one window.
+ */
 export function followOtherTabs() {
   if (window.morlavex) return;
   const seen = new AbortController();
+  const { signal } = seen;
   const look = () => {
     if (document.visibilityState !== 'hidden') syncWithOtherTabs();
   };
-  window.addEventListener('focus', look, { signal: seen.signal });
-  document.addEventListener('visibilitychange', look, { signal: seen.signal });
-  return () => seen.abort();
+  window.addEventListener('focus', look, { signal });
+  document.addEventListener('visibilitychange', look, { signal });
+  const saves = new BroadcastChannel('morlavex.saved');
+  // With unsaved changes, the person would be asked which version to keep, and that while typing.
+  const onSave = ({ data }: MessageEvent) => {
+    const { workflowId } = canvas.getState();
+    if (data === workflowId && !canvas.hasUnsavedChanges()) look();
+  };
+  saves.addEventListener('message', onSave, { signal });
+  const unsubscribe = project.store.subscribe(({ lastSavedAt }, before) => {
+    const isSaved = lastSavedAt !== undefined && lastSavedAt !== before.lastSavedAt;
+    if (isSaved) saves.postMessage(canvas.getState().workflowId);
+  });
+  return () => {
+    seen.abort();
+    unsubscribe();
+    saves.close();
+  };
 }

@@ -6,6 +6,8 @@ import type { DraftFolder } from './draft-keeper.ts';
 export interface ProjectLibrary extends DraftFolder {
   save(project: Record<string, unknown>): Promise<WorkflowSaveResult>;
   load(workflowId: string): Promise<Record<string, unknown>>;
+  /** Loads the queue of a project that is about to open. */
+  loadQueue(workflowId: string): Promise<unknown>;
   loadPublic(workflowId: string): Promise<Record<string, unknown>>;
   recent(limit: number): Promise<WorkflowSummary[]>;
   remove(workflowId: string): Promise<unknown>;

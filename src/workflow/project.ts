@@ -89,15 +89,20 @@ export function createProject(
     try {
       let found: StoredProject;
       let revision: number | undefined;
+      let lastChange: Promise<unknown>;
       do {
         if (!(await leave())) return isAwaited() ? 'unsaved' : 'overtaken';
         revision = canvas.getState().revision;
-        found = await projects.read(workflowId);
+        lastChange = changing;
+        await lastChange;
+        found = await projects.readToOpen(workflowId);
         // Changes made while the project was loading are saved too, and they may belong to the same
         // project.
       } while (
         isAwaited() &&
-        (canvas.hasUnsavedChanges() || canvas.getState().revision !== revision)
+        (canvas.hasUnsavedChanges() ||
+          canvas.getState().revision !== revision ||
+          changing !== lastChange)
       );
       if (!isAwaited() || !mayLeave()) return 'overtaken';
       const { nodes, version, savedVersion } = canvas.getState();

@@ -5,13 +5,8 @@ import type { ProjectLibrary } from './project-library.ts';
 /** The library of the signed-in account, which the shell provides. */
 export const shellLibrary: ProjectLibrary = {
   save: (workflow) => callShell('save-workflow', workflow),
-  async load(workflowId) {
-    const [workflow] = await Promise.all([
-      callShell('get-workflow', { workflowId }),
-      loadQueue(workflowId),
-    ]);
-    return workflow;
-  },
+  load: (workflowId) => callShell('get-workflow', { workflowId }),
+  loadQueue,
   loadPublic: (workflowId) => callShell('get-public-workflow', { workflowId }),
   recent: (limit) => callShell('recent-workflows', { limit }),
   remove: (workflowId) => callShell('delete-workflow', { workflowId }),

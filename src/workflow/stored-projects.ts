@@ -50,6 +50,13 @@ export function createStoredProjects(
   return {
     read,
 
+    /** Reads a project that is about to open, with everything that it needs then. */
+    async readToOpen(workflowId: string) {
+      // The project comes last, since it can change until it is shown.
+      if (!workflowId.startsWith(PUBLIC)) await library.loadQueue(workflowId);
+      return read(workflowId);
+    },
+
     /** Changes a project that isn't open, by adding the change to its draft. */
     async change(workflowId: string, changesFor: ChangesFor) {
       const { stored, draft } = await read(workflowId);

@@ -38,6 +38,7 @@ export function createLibrary() {
       if (!stored) throw new Failure('Workflow not found', { code: 'NOT_FOUND' });
       return structuredClone(stored) as never;
     },
+    loadQueue: async () => {},
     loadPublic: async () => ({ title: 'Shared', nodes: [], revision: 9 }),
     recent: async () => [...projects.keys()].map((id) => ({ id, nodeCount: 0, imageUrls: [] })),
     remove: async (id) => projects.delete(id),

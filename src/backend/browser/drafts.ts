@@ -9,16 +9,16 @@ import { findOtherTabs, tab } from './tab.ts';
  * The keys of drafts and queues in the browser's storage. They are stored there and not at the backend,
  * because a page that is being closed has no time to send anything.
  */
-const keyOf = (kind: 'draft' | 'queue', workflowId: string) =>
+export const keyOf = (kind: 'draft' | 'queue', workflowId: string) =>
   `${prefixOf(kind)}${encodeURIComponent(workflowId)}`;
 const prefixOf = (kind: 'draft' | 'queue') =>
   `morlavex.${kind}:${encodeURIComponent(browserAccount().current()?.id ?? '')}:`;
 
 /** Each tab has its own draft, because two tabs can have different changes of the same project. */
 const draftKey = (workflowId: string) => `${keyOf('draft', workflowId)}:${tab.id}`;
-const tabOf = (key: string) => key.slice(key.lastIndexOf(':') + 1);
+export const tabOf = (key: string) => key.slice(key.lastIndexOf(':') + 1);
 
-const keysFrom = (start: string) =>
+export const keysFrom = (start: string) =>
   Object.keys(localStorage).filter((key) => key.startsWith(start));
 
 function readKey(key: string): KeptDraft | undefined {
@@ -87,8 +87,9 @@ export async function readDraft(workflowId: string) {
 export const discardDraft = (workflowId: string) => localStorage.removeItem(draftKey(workflowId));
 
 export function forgetProject(workflowId: string) {
-  for (const key of keysFrom(`${keyOf('draft', workflowId)}:`)) localStorage.removeItem(key);
-  storeQueue(workflowId, null);
+  for (const kind of ['draft', 'queue'] as const) {
+    for (const key of keysFrom(`${keyOf(kind, workflowId)}:`)) localStorage.removeItem(key);
+  }
 }
 
 /**
@@ -117,12 +118,4 @@ export function removeSavedDraft(workflowId: string, { id, version }: Opening, r
   } catch {
     // Without this entry, the next draft contains the whole canvas.
   }
-}
-
-export const readQueue = (workflowId: string) => localStorage.getItem(keyOf('queue', workflowId));
-
-export function storeQueue(workflowId: string, queue: string | null) {
-  const key = keyOf('queue', workflowId);
-  if (queue === null) localStorage.removeItem(key);
-  else storeInBrowser(key, queue);
 }

@@ -13,12 +13,11 @@ import {
   discardDraft,
   forgetProject,
   readDraft,
-  readQueue,
   readUnsavedDrafts,
   removeSavedDraft,
-  storeQueue,
 } from './drafts.ts';
 import type { BrowserHandlers } from './index.ts';
+import { countWaiting, openQueue, readQueue, storeQueue } from './queues.ts';
 
 const pathOf = (workflowId: string) => `/api/workflows/${encodeURIComponent(workflowId)}`;
 
@@ -30,16 +29,6 @@ function asAccount(path: string, query: Record<string, unknown> = {}) {
     ...(account && { accountId: account.id, accountEmail: account.email }),
   };
   return `${path}?${new URLSearchParams(named as Record<string, string>)}`;
-}
-
-/** The number of jobs that start automatically when the project is opened. */
-function countWaiting(queue: string | null) {
-  try {
-    const jobs: { status?: string; held?: boolean }[] = JSON.parse(queue ?? '{}').queue ?? [];
-    return jobs.filter((job) => job?.status === 'queued' && !job.held).length;
-  } catch {
-    return 0;
-  }
 }
 
 export const projectHandlers = {
@@ -132,15 +121,19 @@ export const projectHandlers = {
     storeQueue(workflowId, queue);
     return { success: true };
   },
-  'read-queue': ({ workflowId }) => readQueue(workflowId),
+  'read-queue': ({ workflowId, isOpening }) =>
+    isOpening ? openQueue(workflowId) : readQueue(workflowId),
   async 'waiting-queues'() {
     const projects = await askBackend<WorkflowSummary[]>(
       asAccount('/api/workflows/recent', { limit: 100, offset: 0 }),
       { fallback: 'Failed to load recent workflows' },
     );
-    return projects.flatMap(({ id: workflowId, title }) => {
-      const count = countWaiting(readQueue(workflowId));
-      return count > 0 ? { workflowId, title, count } : [];
-    });
+    const waiting = await Promise.all(
+      projects.map(async ({ id: workflowId, title }) => {
+        const count = await countWaiting(workflowId);
+        return { workflowId, title, count };
+      }),
+    );
+    return waiting.filter(({ count }) => count > 0);
   },
 } satisfies BrowserHandlers;

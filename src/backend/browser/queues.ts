@@ -1,0 +1,125 @@
+import { keyOf, keysFrom, tabOf } from './drafts.ts';
+import { storeInBrowser } from './page-storage.ts';
+import { tab } from './tab.ts';
+
+/** The part of a saved queue that is needed to put two of them together. */
+interface SavedQueue {
+  queue: SavedJob[];
+  queueRuns?: unknown[];
+}
+
+interface SavedJob {
+  jobId: string;
+  nodeId: string;
+  status: string;
+  held?: boolean;
+  updatedAt?: string;
+}
+
+/** Each tab has its own queue of a project. Otherwise one would overwrite the jobs of the other. */
+const queueKey = (workflowId: string) => `${keyOf('queue', workflowId)}:${tab.id}`;
+const queueKeys = (workflowId: string) => keysFrom(`${keyOf('queue', workflowId)}:`);
+
+function read(key: string): SavedQueue | undefined {
+  try {
+    const saved = JSON.parse(localStorage.getItem(key) ?? 'null');
+    return Array.isArray(saved?.queue) ? saved : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+export function storeQueue(workflowId: string, queue: string | null) {
+  const key = queueKey(workflowId);
+  if (queue === null) localStorage.removeItem(key);
+  else storeInBrowser(key, queue);
+}
+
+const lockOf = (workflowId: string, tabId: string) => `morlavex.queue:${workflowId}:${tabId}`;
+/** Ends the locks of this tab, by project id. */
+const releases = new Map<string, () => void>();
+
+/** Shows the other tabs that this one works on the project's queue. */
+const hold = (workflowId: string) =>
+  new Promise<void>((isHeld) => {
+    if (releases.has(workflowId)) return isHeld();
+    const released = new Promise<void>((release) => releases.set(workflowId, release));
+    navigator.locks.request(lockOf(workflowId, tab.id), () => {
+      isHeld();
+      return released;
+    });
+  });
+
+/** Called with the project that is open in this tab, if there is one. */
+export function holdQueue(workflowId: string | undefined) {
+  for (const [id, release] of releases) {
+    if (id === workflowId) continue;
+    releases.delete(id);
+    release();
+  }
+  if (workflowId) hold(workflowId);
+}
+
+/** The keys of the queues on which no tab works: their tab was closed, or shows another project. */
+async function findLeftQueues(workflowId: string) {
+  const { held = [] } = await navigator.locks.query();
+  const names = new Set(held.map(({ name }) => name));
+  return queueKeys(workflowId).filter((key) => !names.has(lockOf(workflowId, tabOf(key))));
+}
+
+const isLive = ({ status }: SavedJob) => status === 'queued' || status === 'running';
+
+/**
+ * Adds the jobs of another tab to a queue. A job whose node was ordered again since is left out, because
+ * the person would pay twice.
+ */
+function addJobs(own: SavedQueue | undefined, other: SavedQueue): SavedQueue {
+  if (!own) return other;
+  const isReplaced = (job: SavedJob) =>
+    own.queue.some(
+      (known) =>
+        known.jobId === job.jobId ||
+        (isLive(job) &&
+          known.nodeId === job.nodeId &&
+          (isLive(known) || (known.updatedAt ?? '') > (job.updatedAt ?? ''))),
+    );
+  return {
+    ...own,
+    queue: [...own.queue, ...other.queue.filter((job) => !isReplaced(job))],
+    queueRuns: [...(own.queueRuns ?? []), ...(other.queueRuns ?? [])],
+  };
+}
+
+/** The queue with which a project opens in this tab. It takes over what other tabs have left. */
+export async function openQueue(workflowId: string) {
+  const own = queueKey(workflowId);
+  if (releases.has(workflowId)) return localStorage.getItem(own);
+  // Two tabs that open the project at the same time must not both take the same jobs.
+  await navigator.locks.request(`morlavex.queue:${workflowId}`, async () => {
+    await hold(workflowId);
+    for (const key of await findLeftQueues(workflowId)) {
+      const left = read(key);
+      try {
+        if (left) storeInBrowser(own, JSON.stringify(addJobs(read(own), left)));
+        localStorage.removeItem(key);
+      } catch {
+        // Without room for it, the queue stays where it is.
+      }
+    }
+  });
+  return localStorage.getItem(own);
+}
+
+/** The jobs of a project in all tabs, as one queue. */
+export function readQueue(workflowId: string) {
+  const queues = queueKeys(workflowId).flatMap((key) => read(key) ?? []);
+  return queues.length > 0 ? JSON.stringify(queues.reduce(addJobs)) : null;
+}
+
+/** The number of jobs that start automatically when the project is opened. */
+export async function countWaiting(workflowId: string) {
+  const left = await findLeftQueues(workflowId);
+  return left
+    .flatMap((key) => read(key)?.queue ?? [])
+    .filter(({ status, held }) => status === 'queued' && !held).length;
+}
