@@ -110,6 +110,8 @@ test('for a browser, the start prints an address that opens the backend, today a
     const [cookie = ''] = (await ask(`/?key=${key}`)).headers.getSetCookie();
     const headers = { Cookie: cookie.split(';')[0] };
     expect((await ask('/library/images/none.png', headers)).status).toBe(404);
+    const policy = (await ask('/', headers)).headers.get('Content-Security-Policy');
+    expect(policy).toBe("frame-ancestors 'none'");
     expect((await ask('/api/keys/status', headers)).status).toBe(403);
     expect((await ask('/api/keys/status', { 'X-Morlavex-Window': key })).status).toBe(200);
     keys.push(key);

@@ -34,10 +34,13 @@ test('what one tab could not save outlasts its reload, whatever the other tab do
   await saved(page).waitFor();
   const other = await page.context().newPage();
   await other.goto('/');
+  await page.route('**/api/workflows', (route) => route.abort());
+  await write(page, 'My lantern');
+  await page.getByText('Your canvas could not be saved.').waitFor();
   await write(other, 'Two lanterns');
   await saved(other).waitFor();
-
-  await write(page, 'My lantern');
+  await page.unroute('**/api/workflows');
+  await words(page).press('Control+s');
   const conflict = page.getByText('This project was changed elsewhere.');
   await conflict.waitFor();
   await write(other, 'Three lanterns');

@@ -6,6 +6,11 @@ import express, { Router } from 'express';
  */
 export function pageRoutes(pageDir: string) {
   const routes = Router();
+  routes.use((_request, response, next) => {
+    // Another page could show this one invisibly, and lead the person's clicks to its buttons.
+    response.set('Content-Security-Policy', "frame-ancestors 'none'");
+    next();
+  });
   routes.use(express.static(pageDir));
   routes.use('/assets', (_request, response) => void response.sendStatus(404));
   routes.get('/{*path}', (_request, response) => {
