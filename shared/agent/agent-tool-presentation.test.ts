@@ -77,6 +77,16 @@ test('what is asked before money is spent or nodes are lost names them', () => {
 });
 
 test.each([
+  [undefined, 'Started generation for 2 nodes'],
+  [['clip'], 'Started generation for 1 node'],
+  [[], 'Nothing was left to generate'],
+])('a card tells how many of two nodes were started: %j', (queuedNodeIds, description) => {
+  const result = { ok: true, queuedNodeIds };
+  const card = present('queueNodes', { nodeIds: ['clip', 'picture'] }, 'completed', { result });
+  expect(card.description).toBe(description);
+});
+
+test.each([
   ['queueNodes', { nodeIds: ['clip'] }, 'Generate 1 node'],
   ['deleteNodes', { targets: [{ nodeId: 'clip' }] }, 'Delete 1 node'],
 ])('a declined %s was skipped, not done', (toolName, input, description) => {

@@ -134,7 +134,8 @@ export const friendlyToolProgress = (
   toolCall: ShownCall,
   status: ToolCardStatus,
   labels?: AgentToolNodeLabels,
-) => presentAgentTool({ toolCall, status, labels }).description;
+  result?: Partial<AgentToolResult>,
+) => presentAgentTool({ toolCall, status, labels, result }).description;
 
 export const isHiddenAgentToolCall = (
   toolCall: Pick<ShownCall, 'toolName' | 'input'>,
@@ -258,7 +259,13 @@ function tell({
       });
       if (input.mode === 'dependency_graph')
         details.push(toolDetail('Includes required dependencies'));
-      return { description: `${verb} ${countWithNoun(targets.length, 'node')}`, details };
+      // Some may have been generated or deleted before the person agreed, and inputs may be added.
+      const started = status === 'completed' ? result?.queuedNodeIds?.length : undefined;
+      if (started === 0) return { description: 'Nothing was left to generate' };
+      return {
+        description: `${verb} ${countWithNoun(started ?? targets.length, 'node')}`,
+        details,
+      };
     }
     default:
       return { description: toolCall.summary || 'Working on the canvas' };

@@ -239,6 +239,7 @@ test('before anybody agrees, one sees all that a call would have made', async ()
     makeNode('done', 'Image', { prompt: 'Sky', status: 'success', resultUrl: 'done.png' }),
     makeNode('frame', 'Image', { prompt: 'A boat', parentIds: ['done'] }),
     makeNode('clip', 'Video', { prompt: 'It floats', parentIds: ['frame'] }),
+    makeNode('wordless', 'Image'),
   ]);
   const made = (nodeId: string, mode: string) =>
     tools
@@ -246,6 +247,7 @@ test('before anybody agrees, one sees all that a call would have made', async ()
       .nodes.map(({ id }) => id);
   expect(made('clip', 'dependency_graph')).toEqual(['frame', 'clip']);
   expect(made('frame', 'targets_only')).toEqual(['frame']);
+  expect(made('wordless', 'targets_only')).toEqual([]);
   // The clip's input was never generated, so it is generated too.
   expect(made('clip', 'targets_only')).toEqual(['frame', 'clip']);
 });

@@ -6,11 +6,13 @@ import { hashText } from '../../shared/hash-text.ts';
 import type { LibraryAsset } from '../../shared/library-documents.ts';
 import { isImportedNode, isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { leaveUnfinished } from '../document/changes/mend-nodes.ts';
+import { indexNodes } from '../document/node-index.ts';
 import { shownPicture } from '../document/results/shown-picture.ts';
 import type { Canvas } from '../document/store.ts';
 import { applyCanvasTransactionWithPlacement } from '../document/transactions/placement.ts';
 import { CanvasOperation, describeProblem } from '../document/transactions/transaction-schema.ts';
 import { nameCopy } from '../document/transactions/update-nodes.ts';
+import { hasRequiredPrompt } from '../generation/required-prompt.ts';
 import type { QueueRequest } from '../queue/plan-request.ts';
 import type { Queue } from '../queue/queue.ts';
 import type { QueueJob } from '../queue/queue-job.ts';
@@ -78,7 +80,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     if (toolName === 'readImageNodes') return readImages(input, canvas);
     const { operation: wanted, problem } = readOperation(toolName, input, runId, asked);
     if (!wanted) return refuse(problem);
-    if (asked && isSettled(wanted)) return { ok: true, summary: ALREADY_DONE };
+    if (asked && isSettled(wanted)) return { ok: true, summary: ALREADY_DONE, queuedNodeIds: [] };
     const { operation, isSpared } = keepTypedPrompt(wanted, dependencies.findWrittenNodeId());
     if (isSpared && 'updates' in operation && operation.updates.length === 0) {
       return refuse(PROMPT_IS_TYPED);
@@ -314,9 +316,12 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
         mode: operation.mode,
         origin: 'agent',
       };
+      const index = indexNodes(canvas.getState().nodes);
       const nodes = dependencies.queue
         .findNodesToStart(request)
-        .flatMap((id) => canvas.getNode(id) ?? []);
+        .flatMap((id) => index.get(id) ?? [])
+        // The others fail before they cost anything.
+        .filter((node) => hasRequiredPrompt(node, index));
       return { nodes, isSettled: isSettled(operation) };
     },
 

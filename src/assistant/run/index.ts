@@ -184,9 +184,11 @@ export function createAssistant(
 
   /** Stops the run and opens an empty conversation. */
   function startNewConversation() {
-    const { run } = getState();
+    const { run, stoppedRunId } = getState();
     if (run) stoppedRuns.stop(run.runId);
     reset();
+    // The generations that the run has started go on.
+    setState({ stoppedRunId: run?.runId ?? stoppedRunId });
     leftEmptyFor = canvasAccess.openProject()?.workflowId;
     canvasAccess.restoreClientRefs({});
   }

@@ -161,6 +161,14 @@ test('a stopped run stops at once, however late the backend hears of it', async 
   expect(opened.executed).toEqual([]);
 });
 
+test('whoever begins anew is still told of the run that was stopped for it', async () => {
+  await say('A film');
+  opened.assistant.startNewConversation();
+  expect(state()).toMatchObject({ messages: [], run: undefined, stoppedRunId: 'run-1' });
+  await say('Another film');
+  expect(state().stoppedRunId).toBeUndefined();
+});
+
 test('a run whose window closes before the backend hears of its stop is stopped by the next one', async () => {
   const storage = createFakeStorage();
   opened = openAssistant({ storage });

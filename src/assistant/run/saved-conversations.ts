@@ -45,7 +45,7 @@ export function readConversation(
     conversationId: conversationOf(run),
     error: undefined,
     isRunning: isActive,
-    stoppedRunId: undefined,
+    stoppedRunId: run.status === 'cancelled' ? run.runId : undefined,
     unsentTurn: undefined,
   };
   if (!isActive) {

@@ -101,7 +101,7 @@ export function createToolCalls({ store, routes, canvasAccess, storage, context 
     const shownStatus = status === 'pending' ? 'approval' : status;
     const task = {
       id,
-      text: text ?? friendlyToolProgress(toolCall, shownStatus, card.nodeLabels),
+      text: text ?? friendlyToolProgress(toolCall, shownStatus, card.nodeLabels, card.result),
       status,
     };
     setState(({ tasks }) => ({ tasks: upsertProgressTask(tasks, task) }));

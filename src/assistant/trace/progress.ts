@@ -1,5 +1,6 @@
 import type { AgentRunEvent, AgentToolResult } from '../../../shared/agent/run.ts';
 import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
+import { SERVER_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
 import { lookUp } from '../../../shared/fields.ts';
 import { agentModelDisplayName } from '../agent-models.ts';
 
@@ -77,7 +78,10 @@ function linesOf(
     case 'tool_call':
       return [task('model', 'Working on the canvas', 'completed')];
     case 'tool_result':
-      return [toolResultProgressTask(event.result)];
+      // Reading a skill or a picture changes no canvas.
+      return event.result.ok && SERVER_EXECUTED_TOOLS.has(event.toolName)
+        ? []
+        : [toolResultProgressTask(event.result)];
     case 'awaiting_tool_results':
       return [task('tools', 'Applying canvas changes', 'running')];
     case 'awaiting_generation':

@@ -79,6 +79,9 @@ test('how the assistant finds its way leaves no trace', () => {
     }),
   );
   expect(replay).toMatchObject({ tasks: [], toolCards: [] });
+  const [read, changed] = events(result('1', 'loadSkill', {}), result('2', 'createNodes', {}));
+  expect(followProgress([], read!)).toEqual([]);
+  expect(followProgress([], changed!)).toMatchObject([{ text: 'Canvas updated' }]);
 });
 
 test('cards tell what became of each call, under the names that the nodes have by then', () => {
