@@ -18,6 +18,7 @@ const nodes: WorkflowNode[] = [
   makeNode('lake', 'Image', {
     x: 0,
     title: 'Lake',
+    prompt: 'A lake',
     status: 'success',
     resultUrl: picture,
     resultAspectRatio: '3/2',
@@ -150,7 +151,10 @@ test('the question before a generation says what it would cost by now', async ()
   await window.getByText('x4', { exact: true }).click();
 
   await question.getByText('4 generations').waitFor();
-  await find('new-agent-generation-reject').click();
+  await find('new-agent-generation-reject').press('Enter');
+  await question.waitFor({ state: 'detached' });
+  await press('Tab');
+  await window.locator('[data-testid="new-agent-prompt-input"]:focus').waitFor();
 });
 
 test('a question is seen while the panel is closed, and counts what is left when it is answered', async () => {
@@ -173,18 +177,30 @@ test('a question is seen while the panel is closed, and counts what is left when
   await card('words').waitFor();
 });
 
-test('a double-click says yes to one question only, and sends a message without stopping it', async () => {
+test('a double-click says yes to one question only, and neither stops a message nor sends one by itself', async () => {
   const remove = (nodeId: string) => ({ name: 'deleteNodes', input: { targets: [{ nodeId }] } });
   await find('new-agent-send-button').waitFor();
   await letAssistantCall(remove('lake'), remove('words'));
   await find('new-agent-generation-approve').nth(1).dblclick();
   await card('words').waitFor({ state: 'detached' });
   await find('new-agent-generation-approval').getByText('Lake').waitFor();
-  await find('new-agent-cancel-run').click();
 
-  await find('new-agent-prompt-input').fill('sandbox:answer');
+  const field = find('new-agent-prompt-input');
+  await field.fill('sandbox:answer');
+  await find('new-agent-cancel-run').dblclick();
+  await find('new-agent-send-button').waitFor();
+  expect(await field.innerText()).toBe('sandbox:answer');
   await find('new-agent-send-button').dblclick();
   await find('new-agent-panel').getByText('It needs').last().waitFor();
+});
+
+test('however much is asked at once, the assistant can be stopped', async () => {
+  const question = { name: 'deleteNodes', input: { targets: [{ nodeId: 'lake' }] } };
+  await find('new-agent-send-button').waitFor();
+  await letAssistantCall(...Array(12).fill(question));
+  await expect.poll(() => find('new-agent-generation-approval').count()).toBe(12);
+  await find('new-agent-cancel-run').click();
+  await find('new-agent-generation-approval').first().waitFor({ state: 'detached' });
 });
 
 test('from a panel one takes back what was done on the canvas, and deletes nothing there', async () => {
@@ -212,6 +228,12 @@ test('whoever stops the assistant reads what goes on, and where to stop it', asy
   await find('generation-loader').waitFor();
   await find('new-agent-cancel-run').click();
   const notice = window.getByText('1 generation goes on. To stop it, open the queue');
+  await notice.waitFor();
+  await find('new-agent-new-conversation-button').click();
+  await notice.waitFor();
+  await find('new-agent-history-button').click();
+  await find('new-agent-history-entry').first().click();
+  await window.getByRole('log').getByText('sandbox:calls').first().waitFor();
   await notice.waitFor();
   await find('queue-history-button').click();
   await find('queue-cancel-button').click();

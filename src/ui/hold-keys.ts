@@ -1,14 +1,14 @@
 /**
- * Moves the keyboard focus into an open panel. If the focused element disappears, the focus stays in the
- * panel and doesn't go to the canvas behind it. Returns the function that gives the focus back.
+ * Moves the keyboard focus into an open panel. If the focused element disappears, the focus goes to `rest`
+ * in the panel and not to the canvas behind it. Returns the function that gives the focus back.
  */
-export function holdKeys(panel: HTMLElement, first: HTMLElement = panel) {
+export function holdKeys(panel: HTMLElement, first: HTMLElement = panel, rest = panel) {
   const before = document.activeElement;
   if (!panel.contains(before)) first.focus({ preventScroll: true });
   const keepKeys = ({ relatedTarget }: FocusEvent) => {
     if (relatedTarget) return;
     queueMicrotask(() => {
-      if (document.activeElement === document.body) panel.focus({ preventScroll: true });
+      if (document.activeElement === document.body) rest.focus({ preventScroll: true });
     });
   };
   panel.addEventListener('focusout', keepKeys);

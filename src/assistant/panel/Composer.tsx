@@ -104,6 +104,7 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
   return (
     <PromptInput
       className={styles.composer}
+      tabIndex={-1}
       data-narrow={panelWidth < ROOMY || undefined}
       onSubmit={send}
     >

@@ -121,7 +121,12 @@ export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFoot
             Cancel run
           </button>
         ) : (
-          <PromptInputSubmit data-testid="new-agent-send-button" disabled={isEmpty || !modelName} />
+          <PromptInputSubmit
+            data-testid="new-agent-send-button"
+            disabled={isEmpty || !modelName}
+            // A double click on "Cancel run" must not send what is being written.
+            onClick={(event) => event.detail > 1 && event.preventDefault()}
+          />
         )}
       </PromptInputTools>
     </PromptInputFooter>

@@ -50,7 +50,8 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
     if (isLeaving || !panel.current) return;
     playClickSound();
     const words = panel.current.querySelector<HTMLElement>('[role="textbox"]') ?? undefined;
-    return holdKeys(panel.current, words);
+    // Whoever has answered a question by key is beside the next one, and before the text field.
+    return holdKeys(panel.current, words, words?.closest('form') ?? undefined);
   }, [isLeaving]);
   useLayoutEffect(() => {
     if (isLeaving) return;
