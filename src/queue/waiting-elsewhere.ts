@@ -4,14 +4,24 @@ import type { WaitingQueue } from '../../shared/library-documents.ts';
 import { callShell } from '../backend/shell.ts';
 import { canvas } from '../document/store.ts';
 
-/** The other projects with queued generations. These wait until their project is opened again. */
+const isOpen = ({ workflowId }: WaitingQueue) => workflowId === canvas.getState().workflowId;
+
+/**
+ * The queued generations that no window works on. They wait until their project is opened again. In a
+ * browser, a closed tab can have left some for the open project, too.
+ */
 export async function findWaitingElsewhere(): Promise<WaitingQueue[]> {
   const waiting = await callShell('waiting-queues').catch((error) => {
     console.warn('[Queue Debug] failed to look for waiting queues:', messageOf(error));
     return [];
   });
-  return waiting.filter(({ workflowId }) => workflowId !== canvas.getState().workflowId);
+  return waiting.filter((queue) => !window.morlavex || !isOpen(queue));
 }
 
-export const describeWaiting = ({ title = 'Untitled', count: waiting }: WaitingQueue) =>
-  `${countWithNoun(waiting, 'generation waits', 'generations wait')} until your other project “${title}” is open again.`;
+export function describeWaiting(queue: WaitingQueue) {
+  const { title = 'Untitled', count } = queue;
+  const waiting = countWithNoun(count, 'generation waits', 'generations wait');
+  return isOpen(queue)
+    ? `${waiting} since another tab was closed. Load this page again to go on with them.`
+    : `${waiting} until your other project “${title}” is open again.`;
+}

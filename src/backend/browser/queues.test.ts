@@ -1,0 +1,49 @@
+import { expect, test, vi } from 'vitest';
+
+const stored = new Map<string, string>();
+const storage = {
+  getItem: (key: string) => stored.get(key) ?? null,
+  setItem: (key: string, value: string) => void stored.set(key, value),
+  removeItem: (key: string) => void stored.delete(key),
+};
+vi.stubGlobal(
+  'localStorage',
+  new Proxy(storage, {
+    ownKeys: () => [...stored.keys()],
+    getOwnPropertyDescriptor: () => ({ enumerable: true, configurable: true }),
+  }),
+);
+
+/** Loads the modules again, as another tab does. The storage and the locks stay the same. */
+async function openTab() {
+  vi.resetModules();
+  vi.stubGlobal('sessionStorage', { getItem: () => null, setItem() {} });
+  await (await import('./tab.ts')).tabIsKnown;
+  return import('./queues.ts');
+}
+
+const job = (jobId: string, nodeId: string, updatedAt: string, status = 'queued') => ({
+  jobId,
+  nodeId,
+  status,
+  updatedAt,
+});
+const textOf = (...queue: object[]) => JSON.stringify({ queue });
+const idsIn = (queue: string | null) =>
+  JSON.parse(queue ?? '{"queue":[]}').queue.map(({ jobId }: { jobId: string }) => jobId);
+
+test('a tab takes over the orders that another has left, but none that are under way or replaced', async () => {
+  const [first, second] = [await openTab(), await openTab()];
+  expect(await first.openQueue('film')).toBeNull();
+  first.storeQueue('film', textOf(job('a', 'fox', '1'), job('b', 'owl', '1')));
+  expect(await second.openQueue('film')).toBeNull();
+  second.storeQueue('film', textOf(job('c', 'fox', '2', 'done')));
+  expect(idsIn(second.readQueue('film')).toSorted()).toEqual(['a', 'b', 'c']);
+  expect(await second.countWaiting('film')).toBe(0);
+
+  first.holdQueue(undefined);
+  await vi.waitFor(async () => expect(await second.countWaiting('film')).toBe(2));
+  second.holdQueue('another film');
+  await vi.waitFor(async () => expect(idsIn(await second.openQueue('film'))).toEqual(['c', 'b']));
+  expect(idsIn(await first.openQueue('film'))).toEqual([]);
+});
