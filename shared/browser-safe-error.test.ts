@@ -56,6 +56,8 @@ const cases: [text: unknown, options: SafeTextOptions, shown: string][] = [
   ['No\nduring handling of the above exception, x', {}, 'No'],
 
   ['Cannot open /tmp/input.png', {}, 'Cannot open [redacted-path]'],
+  ['Cannot start /usr/bin/ffmpeg', {}, 'Cannot start [redacted-path]'],
+  ["Cannot open '/media/ada/My films/a.mp4'", {}, "Cannot open '[redacted-path]'"],
   [`Cannot open "C:\\Users\\me\\${ID}.png", sorry`, {}, 'Cannot open "[redacted-path]", sorry'],
   [`Cannot open /home/me@example.com/${ID}.png`, {}, 'Cannot open [redacted-path]'],
   [`No user ${ID}`, {}, FALLBACK],

@@ -35,6 +35,8 @@ const stackTrace = /\n(?:[^\S\n]*at\s+\S|During handling of the above exception)
 /** In words from outside, an id may be somebody's account. Our own name nodes and projects by theirs. */
 const ids = /[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}/gi;
 
+const PATH_START = String.raw`(?:[A-Za-z]:\\|/(?:Users|home|root|var|tmp|private|opt|mnt|media|Volumes|srv|usr|etc)/)`;
+
 // Paths come last of the secrets, so that a mark inside a path is replaced together with it. A text
 // in which `[redacted]` remains is not shown at all.
 const redactions: [RegExp, string][] = [
@@ -48,14 +50,8 @@ const redactions: [RegExp, string][] = [
   // "@".
   [/(?<![\w.%+-])[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/gi, '[redacted]'],
   // In quotes, a path may contain spaces.
-  [
-    /(["'`])(?:[A-Za-z]:\\|\/(?:Users|home|var|tmp|private|opt)\/)[^"'`]+\1/g,
-    '$1[redacted-path]$1',
-  ],
-  [
-    /(?:[A-Za-z]:\\|\/(?:Users|home|root|var|tmp|private|opt|mnt|media|Volumes)\/)[^\s"'`,)]+/g,
-    '[redacted-path]',
-  ],
+  [new RegExp(`(["'\`])${PATH_START}[^"'\`]+\\1`, 'g'), '$1[redacted-path]$1'],
+  [new RegExp(`${PATH_START}[^\\s"'\`,)]+`, 'g'), '[redacted-path]'],
   [
     /(?:https?:\/\/)?(?:localhost|127(?:\.\d+){3}|\[?::1\]?):\d+(?:\/[^\s"'`,)]*[^\s"'`,):.])?/g,
     'this computer',
