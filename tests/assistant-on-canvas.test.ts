@@ -232,6 +232,10 @@ test('whoever stops the assistant reads what goes on, and where to stop it', asy
   await find('new-agent-new-conversation-button').click();
   await notice.waitFor();
   await find('new-agent-history-button').click();
+  // However long a title is, the button that deletes its conversation stays in the menu.
+  await find('new-agent-history-entry').getByText('sandbox:calls [[').first().waitFor();
+  const menu = `document.querySelector('[data-testid="new-agent-history-menu"]')`;
+  expect(await window.evaluate(`${menu}.scrollWidth - ${menu}.clientWidth`)).toBe(0);
   await find('new-agent-history-entry').first().click();
   await window.getByRole('log').getByText('sandbox:calls').first().waitFor();
   await notice.waitFor();
