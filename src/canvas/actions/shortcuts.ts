@@ -27,15 +27,14 @@ const actionFor = (event: Keys): CanvasAction | undefined =>
       !isSystemShortcut && shortcuts?.some((shortcut) => matches(shortcut, event)),
   );
 
-/** The shortcut as menus write it ("Ctrl⇧Z") and as `aria-keyshortcuts` needs it. */
+const KEY_NAMES: Record<string, string> = { Mod: 'Ctrl', Shift: '⇧', Delete: 'Del' };
+
+/** The shortcut's keys as menus write them ("Ctrl", "⇧", "Z"), and as `aria-keyshortcuts` needs it. */
 export const describeShortcut = ({ shortcuts: [shortcut] = [] }: CanvasAction) =>
   shortcut === undefined
     ? undefined
     : {
-        text: shortcut
-          .replace('Mod+', 'Ctrl')
-          .replace('Shift+', '⇧')
-          .replace(/^Delete$/, 'Del'),
+        names: shortcut.split('+').map((key) => KEY_NAMES[key] ?? key),
         keys: shortcut.replace('Mod', 'Control'),
       };
 

@@ -77,7 +77,13 @@ export function ContextMenuItem(props: ContextMenuItemProps) {
       <span className={styles.label}>
         <ScrambleText text={label} hovered={isActive} speed={props.speed} />
       </span>
-      {shortcut && <kbd aria-hidden>{shortcut.text}</kbd>}
+      {shortcut && (
+        <kbd aria-hidden>
+          {shortcut.names.map((name) => (
+            <span key={name}>{name}</span>
+          ))}
+        </kbd>
+      )}
       {submenu && <ChevronRight size={14} aria-hidden />}
       {hint}
     </button>
