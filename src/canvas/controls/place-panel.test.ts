@@ -51,6 +51,30 @@ test('the panel lies between the bars of the window, not under them', () => {
   expect(y).toBeGreaterThanOrEqual(60);
 });
 
+test.each([
+  [0.47, 51],
+  [0.7, 68],
+  [1, 88],
+])(
+  'at zoom %s the panel beside a card leaves its connector free, which ends after %s px',
+  (zoom, end) => {
+    const at = { ...card(100, 60, 400, 800), zoom };
+    expect(placePanel(at, panel, room).x - at.right).toBeGreaterThan(end);
+  },
+);
+
+test('between close cards, the panel gets narrower rather than lie under a button', () => {
+  const button = box(427, 288, 113, 39);
+  const small = box(0, 0, 550, 350);
+  const { x, width = panel.width } = placePanel(card(293, 53, 250, 170), panel, {
+    surface: small,
+    overlays: [box(16, 72, 48, 206), button],
+    visible: small,
+    neighbours: [box(13, 33, 250, 190), box(13, 235, 250, 190), box(293, 235, 250, 190)],
+  });
+  expect(x + width).toBeLessThanOrEqual(button.left);
+});
+
 test('a card that fills the window loses none of its player', () => {
   const clip = { ...card(0, -100, 1440, 990), hasPlayer: true };
   const { y } = placePanel(clip, panel, room);

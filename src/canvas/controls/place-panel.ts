@@ -10,8 +10,6 @@ export const NAME_HEIGHT = 28;
 const PLAYER_HEIGHT = 72;
 /** The least width beside a card in which the controls can still be used. */
 const NARROWEST = 260;
-/** How far a connector reaches out from its card, in canvas units. */
-const CONNECTOR = 92;
 /** How much of its card a panel may cover while it stays on its side. */
 const MOST_COVERED = 0.25;
 
@@ -24,6 +22,12 @@ const CHANGE_OF_SIDE = 8000;
 
 /** The scale that keeps a control on the canvas between 80 and 100 percent of its size on the screen. */
 export const getControlZoomScale = (zoom: number) => clamp(zoom, 0.8, 1) / zoom;
+
+/**
+ * How far a connector and the gap after it reach out from a card on the screen. Its middle moves away as
+ * the zoom grows, but between 50 and 150 percent the button keeps its size.
+ */
+const getConnectorReach = (zoom: number) => 68 * zoom + (20 * zoom) / clamp(zoom, 0.5, 1.5) + 4;
 
 export type Side = 'below' | 'above' | 'right' | 'left';
 
@@ -115,15 +119,19 @@ function placesInRow(
   };
   const home = placeAt(middle - panel.width / 2, panel.width);
   const row = { ...home, left: surface.left, right: surface.right };
-  const free = { left: surface.left + EDGE, right: surface.right - EDGE };
-  for (const box of [...overlays, ...neighbours]) {
-    if (!boxesMeet(box, row)) continue;
-    if (box.right <= seen) free.left = Math.max(free.left, box.right + GAP);
-    if (box.left >= seen) free.right = Math.min(free.right, box.left - GAP);
-  }
-  const width = Math.min(panel.width, free.right - free.left);
-  if (width < NARROWEST) return [home];
-  return [home, placeAt(clamp(middle - width / 2, free.left, free.right - width), width)];
+  // Between close neighbours there may be no room, but still some beside a button of the window.
+  const narrower = [[...overlays, ...neighbours], overlays].flatMap((beside) => {
+    const free = { left: surface.left + EDGE, right: surface.right - EDGE };
+    for (const box of beside) {
+      if (!boxesMeet(box, row)) continue;
+      if (box.right <= seen) free.left = Math.max(free.left, box.right + GAP);
+      if (box.left >= seen) free.right = Math.min(free.right, box.left - GAP);
+    }
+    const width = Math.min(panel.width, free.right - free.left);
+    if (width < NARROWEST) return [];
+    return [placeAt(clamp(middle - width / 2, free.left, free.right - width), width)];
+  });
+  return [home, ...narrower];
 }
 
 /** Places beside the card, for one that leaves no room below and above. */
@@ -134,7 +142,7 @@ function placesBeside(
   surface: Box,
 ): Place[] {
   const space = side === 'right' ? surface.right - card.right : card.left - surface.left;
-  return [CONNECTOR * card.zoom, GAP].flatMap((gap) => {
+  return [getConnectorReach(card.zoom), GAP].flatMap((gap) => {
     const width = Math.min(panel.width, space - gap - EDGE);
     if (width < NARROWEST) return [];
     const height = width < panel.width ? panel.heightAt(width) : panel.height;
