@@ -76,6 +76,24 @@ test('a failure can be read over what was to be used, in the light theme too', a
   expect(await page.evaluate(`getComputedStyle(${reason}).color`)).toBe('rgb(255, 255, 255)');
 });
 
+test('a failure is not written over what its card still lacks', async () => {
+  await open('failures', '60,60,0.5');
+  await page.getByTestId('node-failure').first().waitFor();
+  const covered = await page.evaluate(`
+    [...document.querySelectorAll('[data-testid=node-failure]')].flatMap((failure) => {
+      const reason = failure.querySelector('strong').getBoundingClientRect();
+      const words = failure.closest('[data-testid=canvas-node]').querySelectorAll('span, strong');
+      return [...words]
+        .filter((word) => !failure.contains(word) && word.checkVisibility())
+        .filter((word) => {
+          const { top, bottom, height } = word.getBoundingClientRect();
+          return height > 0 && top < reason.bottom && bottom > reason.top;
+        })
+        .map((word) => word.textContent);
+    })`);
+  expect(covered).toEqual([]);
+});
+
 test('a title is written in place, and Escape leaves it as it was', async () => {
   await open('states', '-1080,40,1');
   const node = card('image-done');

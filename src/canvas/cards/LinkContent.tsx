@@ -53,7 +53,7 @@ export function LinkContent({ id }: { id: string }) {
             <span>Loading link preview</span>
           </div>
         )}
-        {!isLoading && !linkUrl && (
+        {!isLoading && !linkUrl && !showsFailure && (
           <div className={styles.hint}>
             <Link size={40} strokeWidth={1} />
             <span>Waiting for Link</span>

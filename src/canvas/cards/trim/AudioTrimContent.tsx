@@ -38,7 +38,7 @@ export function AudioTrimContent({ id }: { id: string }) {
           <TrimButton id={id} trimming={trimming} />
         </div>
         {!url && (
-          <div className={audioStyles.empty}>
+          <div className={audioStyles.empty} data-failed={hasFailed || undefined}>
             <AudioLines size={40} strokeWidth={1} />
             <span>{isConnected ? 'Waiting for input...' : 'Connect an Audio node'}</span>
           </div>
