@@ -75,6 +75,15 @@ test('between close cards, the panel gets narrower rather than lie under a butto
   expect(x + width).toBeLessThanOrEqual(button.left);
 });
 
+test('the panel is no wider than the window, wherever its card is', () => {
+  const small = { ...room, surface: box(0, 0, 550, 350), visible: box(64, 50, 486, 300) };
+  for (const left of [-200, 70, 230, 500]) {
+    const { x, width = panel.width } = placePanel(card(left, 212), panel, small);
+    expect(x).toBeGreaterThanOrEqual(0);
+    expect(x + width).toBeLessThanOrEqual(550);
+  }
+});
+
 test('a card that fills the window loses none of its player', () => {
   const clip = { ...card(0, -100, 1440, 990), hasPlayer: true };
   const { y } = placePanel(clip, panel, room);

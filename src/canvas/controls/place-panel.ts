@@ -117,7 +117,9 @@ function placesInRow(
     const away = AWAY[side] + Math.abs(left + width / 2 - middle) * AWAY.aPixel;
     return { left, top, right: left + width, bottom: top + height, side, away };
   };
-  const home = placeAt(middle - panel.width / 2, panel.width);
+  const widest = Math.max(NARROWEST, surface.right - surface.left - 2 * EDGE);
+  const homeWidth = Math.min(panel.width, widest);
+  const home = placeAt(middle - homeWidth / 2, homeWidth);
   const row = { ...home, left: surface.left, right: surface.right };
   // Between close neighbours there may be no room, but still some beside a button of the window.
   const narrower = [[...overlays, ...neighbours], overlays].flatMap((beside) => {
