@@ -81,6 +81,28 @@ test.each(Object.entries(FLOORS))(
   },
 );
 
+/** The imports that run the other file, unlike those of types or those that wait until they are needed. */
+const RUNNING_IMPORT = /^(?:import|export) (?!type )(?:[^;']* from )?'(\.{1,2}\/[^']+)'/gm;
+
+test('no files import each other in a circle', () => {
+  const circles: string[] = [];
+  const visited = new Set<string>();
+  const visit = (file: string, importers: readonly string[]) => {
+    const start = importers.indexOf(file);
+    if (start >= 0) circles.push([...importers.slice(start), file].join(' → '));
+    if (visited.has(file)) return;
+    visited.add(file);
+    for (const [, path] of readFileSync(file, 'utf8').matchAll(RUNNING_IMPORT)) {
+      if (/\.tsx?$/.test(path!)) visit(join(dirname(file), path!), [...importers, file]);
+    }
+  };
+  for (const folder of [...Object.keys(KNOWN), 'tests', 'scripts']) {
+    for (const file of globSync(`${folder}/**/*.{ts,tsx}`)) visit(file, []);
+  }
+  expect(visited.size).toBeGreaterThan(1000);
+  expect(circles).toEqual([]);
+});
+
 test('no style makes every change of the page restyle its surroundings', () => {
   // Cards are added and removed all the time, and with such a selector each change restyles all the
   // others.

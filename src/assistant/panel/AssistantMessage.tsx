@@ -5,7 +5,7 @@ import { Message } from '../chat/Message.tsx';
 import { MessageFeedbackButtons } from '../chat/MessageFeedbackButtons.tsx';
 import { MessageTraceView } from '../chat/MessageTraceView.tsx';
 import type { AgentChatMessage } from '../trace/messages.ts';
-import { focusActions } from './ConversationItems.tsx';
+import { focusActions } from './focus-actions.ts';
 import { useConversation } from './use-conversation.ts';
 
 export function AssistantMessage({

@@ -3,7 +3,6 @@ import { useStore } from 'zustand';
 import { isHiddenAgentToolCall } from '../../../shared/agent/agent-tool-presentation.ts';
 import { countWithNoun } from '../../../shared/count.ts';
 import { isQueuedBy } from '../../agents/canvas-tools.ts';
-import { focusCanvasConnection, focusCanvasNode } from '../../canvas/view/focus.ts';
 import { generationQueue } from '../../queue/index.ts';
 import { isLive } from '../../queue/queue-job.ts';
 import { Notice } from '../../ui/notice.tsx';
@@ -15,13 +14,9 @@ import { ToolCallCard } from '../chat/ToolCallCard.tsx';
 import type { AgentChatMessage } from '../trace/messages.ts';
 import { isGenerationApprovalCard, keyOfCard, type ToolCard } from '../trace/tool-cards.ts';
 import { AssistantMessage } from './AssistantMessage.tsx';
+import { focusActions } from './focus-actions.ts';
 import { UserMessage } from './UserMessage.tsx';
 import { useConversation } from './use-conversation.ts';
-
-export const focusActions = {
-  onFocusNode: focusCanvasNode,
-  onFocusConnection: focusCanvasConnection,
-};
 
 /** The messages and the steps on the canvas in order, and what the assistant is doing now. */
 export function ConversationItems() {

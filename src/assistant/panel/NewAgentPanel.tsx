@@ -21,8 +21,9 @@ import {
 } from '../trace/tool-cards.ts';
 import { AgentPanelResizeHandle } from './AgentPanelResizeHandle.tsx';
 import { Composer } from './Composer.tsx';
-import { ConversationItems, focusActions } from './ConversationItems.tsx';
+import { ConversationItems } from './ConversationItems.tsx';
 import { DataAgreement } from './DataAgreement.tsx';
+import { focusActions } from './focus-actions.ts';
 import { HistoryMenu } from './HistoryMenu.tsx';
 import styles from './new-agent-panel.module.css';
 import { AGENT_PANEL_DEFAULT_WIDTH, clampAgentPanelWidth } from './panel-width.ts';
