@@ -11,6 +11,8 @@ test.each([
   "don't generate, just add the nodes",
   'just create the nodes for the storyboard',
   'Create a node with a red car',
+  'Create a video node, connect the harbour photo, name it Harbour',
+  "don't generate, just tidy up the clips",
   'cancel that and do not queue it again',
 ])('declines a generation, or wants nodes alone: %s', (message) => {
   expect(parseExecutionIntent(message)).toBe('setup_only');
@@ -52,6 +54,15 @@ test.each([
   ['German', 'generate bitte erst morgen'],
   ['Chinese', '不要 generate'],
   ['words', 'Generate titles for all shots'],
+  ['a paper', 'Generate a quote for the whole film'],
+  ['an approval', "Queue these up for Anna's approval"],
+  ['a budget', 'generate all of them pending budget approval'],
+  ['a signal', 'Render it on my go'],
+  ['another line', 'queue these behind the trailer'],
+  ['a node and its picture', 'Add an image node of a lighthouse, go!'],
+  ['nodes and their clips', 'just create the nodes and get going with the clips'],
+  ['one of all', "don't generate everything, only the selected one"],
+  ['another kind', "don't generate images anymore, I want clips"],
   ['nodes that are there', 'rename the nodes so that I can find them again'],
 ])('leaves it to the assistant, as for %s: %s', (_, message) => {
   expect(parseExecutionIntent(message)).toBe('open');

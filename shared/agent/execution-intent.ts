@@ -36,31 +36,42 @@ const DECLINES_GENERATION = [
   `\\bno\\s+(?:generat(?:e|ing|ion)|queue?ing|render(?:ing)?)\\b(?:${DECLINED}|${END})`,
   `\\bno\\s+queue\\s+${WHEN}`,
   /\bset\s?up\s+only\b/.source,
-  /\b(?:only|just)\s+(?:set\s?up|create|build|add)\s+(?:(?:the|an?)\s+)?nodes?\b/.source,
 ].map((pattern) => new RegExp(pattern, 'i'));
+
+/** "Don't generate everything, only the selected one" still wants something generated. */
+const WANTS_SOME = new RegExp(
+  [
+    `\\b(?:only|just)\\s+(?:(?:the|an?|this|that|these|those)\\s+(?!(?:\\S+\\s+)?nodes?\\b)|\\d|${MEDIA}\\b)`,
+    `\\b(?:want|need)\\s+(?:an?\\s+)?${MEDIA}\\b`,
+    `(?:^|[.;:!?\\n])\\s*an?\\s+${DESCRIBED}${MEDIA}\\b`,
+  ].join('|'),
+  'i',
+);
 
 const LEAD_IN = /^(?:(?:please|pls|now|then|ok|okay|yes|so|just|only|also)\b[\s,]*)*/.source;
 /** What is written or laid out instead of generated, such as "generate titles for the clips". */
 const NO_MEDIA =
-  /(?!.*\b(?:prompts?|titles?|names?|texts?|ideas?|lists?|scripts?|summary|captions?|subtitles|transcripts?|descriptions?|outlines?|plans?|tables?|story(?:boards?|lines?)?|workflows?|layouts?|structure|connections?)\b)/
+  /(?!.*\b(?:prompts?|titles?|names?|texts?|ideas?|lists?|scripts?|summary|captions?|subtitles|transcripts?|descriptions?|outlines?|plans?|tables?|story(?:boards?|lines?)?|workflows?|layouts?|structure|connections?|quotes?|estimates?|invoices?|reports?|budgets?|schedules?|breakdowns?|overview|checklists?|e-?mails?|letters?|documents?)\b)/
     .source;
 /** A new node is only created, while "generate the node" orders its picture. */
 const NO_NEW_NODE = /(?!\s+(?:an?|some|new|empty)\s+(?:\S+\s+){0,2}nodes?\b)/.source;
+/** "Queue these for Anna", "run them past Tom" and "queue it behind the trailer" may order nothing. */
+const NO_OTHER_LINE = /(?!.*\b(?:for|to|by|past|through|on|at|as|behind|before)\b)/.source;
 const ORDERS_GENERATION = [
   // "Generate a boat", but not "Generate titles" nor "Generate button".
   `${LEAD_IN}(?:re-?)?(?:generate|render)${NO_NEW_NODE}(?:$|\\s+(?:${POINTED_AT}|now|again|please|the|an?|another|my|our|only|in\\s+\\d+[kp]|with|${DESCRIBED}${RESULTS})\\b)${NO_MEDIA}`,
-  `${LEAD_IN}(?:(?:re-?)?run|re-?try|queue|animate)(?:$|\\s+(?:now\\b|again\\b|please\\b|${POINTED_AT}\\b(?!\\s+(?:by|past|through)\\b)|${RESULT_NOUN}))`,
+  `${LEAD_IN}(?:(?:re-?)?run|re-?try|queue|animate)(?:$|\\s+(?:now\\b|again\\b|please\\b|${POINTED_AT}\\b|${RESULT_NOUN}))${NO_OTHER_LINE}`,
   // "Make a very short film", but neither "make a plan for a film" nor "make a film poster".
   `${LEAD_IN}(?:make|create|draw|give\\s+me)\\s+(?:me\\s+)?(?:an?|another)\\s+(?:${NO_PREPOSITION}\\S+\\s+)*${MEDIA}(?:$|\\s+(?:of|with|in|from)\\b)`,
 ].map((pattern) => new RegExp(pattern, 'i'));
 
 const ASKS_FOR_NODES = new RegExp(
-  `\\b(?:create|add|make|build|set\\s?up|place|put|prepare|insert)\\s+(?:in\\s+)?(?:an?|some|one|two|three|four|five|six|\\d+|new|empty)\\s+${DESCRIBED}nodes?\\b`,
+  `\\b(?:create|add|make|build|set\\s?up|place|put|prepare|insert)\\s+(?:in\\s+)?(?:an?|some|one|two|three|four|five|six|\\d+|new|empty)\\s+${DESCRIBED}nodes?\\b|\\b(?:only|just)\\s+(?:set\\s?up|create|build|add)\\s+(?:the\\s+)?nodes?\\b`,
   'i',
 );
-/** After "add a node", this may ask for its picture: "and start it", "and make the clip". */
-const MAY_ORDER = new RegExp(
-  `${LEAD_IN}(?:start|run|make|draw|render|generate|animate|queue|show)\\b`,
+/** What else is said of new nodes that are not generated. Anything else, such as "go", may order it. */
+const LAYS_OUT = new RegExp(
+  `${LEAD_IN}(?:$|(?:connect|link|wire|attach|name|call|title|label|rename|group|arrange|align|thanks?|thx)\\b)`,
   'i',
 );
 
@@ -77,11 +88,11 @@ export function parseExecutionIntent(message: unknown): ExecutionIntent {
   const isOrdered = parts.some((part) => ORDERS_GENERATION.some((pattern) => pattern.test(part)));
   // "Don't generate the first one, generate the second one" does both.
   if (DECLINES_GENERATION.some((pattern) => pattern.test(words))) {
-    return isOrdered ? 'open' : 'setup_only';
+    return isOrdered || WANTS_SOME.test(words) ? 'open' : 'setup_only';
   }
   if (isOrdered) return leavesDoubt(words) ? 'open' : 'generate';
   const others = parts.filter((part) => !ASKS_FOR_NODES.test(part));
   const isForNodesAlone =
-    others.length < parts.length && !others.some((part) => MAY_ORDER.test(part));
+    others.length < parts.length && others.every((part) => LAYS_OUT.test(part));
   return isForNodesAlone ? 'setup_only' : 'open';
 }

@@ -18,7 +18,9 @@ const DOUBTS = [
   /n't\b|\b(?:not|cannot|dont|didnt|doesnt|wont|cant|no|nope|none|nor|nothing|never|without|instead|avoid|stop|cancel|forget|ignore|joking|kidding|myself|ourselves)\b/i,
   /\b(?:if|in\s+case|unless|until|till|before|after|once|when|whenever|soon|later|yet|wait|hold|(?<!the )first)\b/i,
   /\b(?:leave\s+(?:it|them|that)|never\s?mind|on\s+second\s+thoughts?)\b/i,
-  /\b(?:tomorrow|tonight|morning|noon|evening|week|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/i,
+  /\b(?:tomorrow|tonight|morning|noon|evening|week|weekend|month|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/i,
+  // Somebody else, or the person later on, still has to say yes.
+  /\b(?:approv\w*|sign(?:s|ed)?[\s-]?off|go-?ahead|green\s?light|permission|consent|clearance|pending|subject\s+to|provided|drafts?|on\s+(?:my|your|her|his|their|\w+'s)\s+(?:go|word|cue|signal|mark|command|ok|okay|say-so))\b/i,
   // "Not" and "yet" in languages in which people mix in the English names of buttons.
   /\b(?:nicht|nichts|kein\w*|noch|erst|pas|rien|ne|non|nada|nie|niet|geen|ikke|inte|ei|nein|nem)\b/i,
   /(?<!\p{L})(?:não|нет|не|δεν|μην)(?!\p{L})|[不别別勿]|ない|لا/iu,
