@@ -23,7 +23,6 @@ export interface AssistantEnvironment {
   storage: AssistantStorage;
   /** Access to the open canvas. */
   canvasAccess: CanvasAccess;
-  onRunStarted?(run: { workflowId: string; prompt: string }): void;
   onRunCompleted?(): void;
 }
 

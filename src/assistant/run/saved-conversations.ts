@@ -32,6 +32,8 @@ interface Place {
   target: CallTarget;
 }
 
+export type SavedConversation = ReturnType<typeof readConversation>;
+
 /** Restores a conversation from its saved runs. `run` is the one that was opened. */
 export function readConversation(
   turns: readonly AgentRun[],

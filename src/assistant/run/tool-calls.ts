@@ -41,7 +41,7 @@ interface ToolCallParts {
    * The last description of the canvas that was sent to the assistant. `refresh` renews it after a
    * change.
    */
-  context: { current(): AgentCanvasContext | undefined; refresh(): Promise<void> };
+  context: { current(): AgentCanvasContext | undefined; refresh(): Promise<unknown> };
 }
 
 /**
