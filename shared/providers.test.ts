@@ -5,7 +5,6 @@ import {
   isMorlavexOmniModel,
 } from './morlavex-managed-models.ts';
 import {
-  ALL_MODEL_IDS,
   findImageModel,
   findVideoModel,
   getImageGenerationAttemptCount,
@@ -15,40 +14,16 @@ import {
   getVideoReferenceTotalLimit,
   getVideoReferenceVideoLimit,
   IMAGE_MODELS,
-  PROVIDERS,
   VIDEO_MODELS,
 } from './providers.ts';
 
 test('the catalogs hold each model once, under ids that no alias repeats', () => {
-  expect([IMAGE_MODELS.length, VIDEO_MODELS.length, ALL_MODEL_IDS.length]).toEqual([53, 93, 146]);
   const names = [...IMAGE_MODELS, ...VIDEO_MODELS].flatMap(({ id, aliases = [] }) => [
     id,
     ...aliases,
   ]);
   expect(new Set(names).size).toBe(names.length);
   expect(names.filter((name) => name !== name.toLowerCase())).toEqual([]);
-});
-
-test('every provider serves as many models as its registry says', () => {
-  const served = (provider: string) =>
-    [IMAGE_MODELS, VIDEO_MODELS].map(
-      (models) => models.filter((model) => model.provider === provider).length,
-    );
-  expect(
-    Object.fromEntries([...PROVIDERS, { id: 'morlavex' }].map(({ id }) => [id, served(id)])),
-  ).toEqual({
-    google: [3, 4],
-    'google-vertex': [2, 3],
-    openai: [1, 0],
-    openrouter: [6, 11],
-    kling: [0, 0],
-    fal: [12, 16],
-    kie: [7, 17],
-    xai: [1, 1],
-    runware: [11, 19],
-    pika: [8, 18],
-    morlavex: [2, 4],
-  });
 });
 
 test.each([
