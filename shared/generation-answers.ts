@@ -28,6 +28,7 @@ export interface GenerationStatusResponse extends GenerationFields {
   type?: 'image' | 'video';
   provider?: string;
   model?: string;
+  prompt?: string;
   providerState?: string;
   errorMessage?: string;
   createdAt?: string;

@@ -95,6 +95,7 @@ const common = (generation: ManagedGeneration) => ({
   type: generation.type,
   provider: MORLAVEX_PROVIDER_ID,
   model: generation.model,
+  prompt: generation.prompt,
   // An image's task id is the address of the picture, which must not be passed on.
   ...(generation.type === 'video' &&
     generation.providerTaskId && {

@@ -202,11 +202,16 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
       }
     }
 
+    /** On a busy machine, processes that are killed in turn would never get anything done. */
+    async function untilMoreIsOrdered() {
+      const { length } = await world.orders();
+      while (isTroubled() && (await world.orders()).length === length) await pause(200);
+    }
+
     async function kill() {
       while (isTroubled()) {
         await signedIn;
-        // Killed before it is up, a backend on a busy machine would never get anything done.
-        await shell.ask('backend-address', {});
+        await untilMoreIsOrdered();
         await pause(random.between(500, 4000));
         if (random.chance(0.5)) {
           if (shell.killChild('backend')) counts.backendKills += 1;
@@ -224,7 +229,7 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
     async function killMessages() {
       while (isTroubled()) {
         await signedIn;
-        await shell.ask('telemetry-snapshot', {});
+        await untilMoreIsOrdered();
         await pause(random.between(200, 2500));
         if (shell.killChild('messages')) counts.messageKills += 1;
       }
@@ -284,6 +289,7 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
       ),
     });
 
+    expect(results.length).toBeGreaterThan(0);
     expect(accounts.filter((account) => !isAccountedFor(account))).toEqual([]);
     expect(drawn.flatMap(({ faults }) => faults)).toEqual([]);
     expect(abandonedTasks(library)).toEqual([]);

@@ -1,7 +1,17 @@
 import { expect, test, vi } from 'vitest';
 import { Failure } from '../../shared/failure.ts';
 import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
-import { APART, after, keys, openWindow, SOUND, START, stopTime, VIDEO } from './testing.ts';
+import {
+  APART,
+  after,
+  keys,
+  openWindow,
+  SOUND,
+  START,
+  stopTime,
+  TOGETHER,
+  VIDEO,
+} from './testing.ts';
 
 stopTime();
 
@@ -229,6 +239,11 @@ test.each([
     undefined,
   ],
   [
+    'was made elsewhere with other words',
+    { status: 'success', resultUrl: '/new.png', generationStartedAt: after(5), prompt: 'a hen' },
+    undefined,
+  ],
+  [
     'was made in a copied project',
     { status: 'success', resultUrl: '/other.png', createdAt: after(5) },
     undefined,
@@ -238,7 +253,7 @@ test.each([
   async (_, answer, now) => {
     const settledAt = { generationSettledAt: START.getTime() };
     const { recovery, node, backendSays } = openWindow({ status: 'queued', ...settledAt });
-    backendSays(answer);
+    backendSays({ prompt: 'a fox', model: TOGETHER, ...answer });
     expect(await recovery.joinOtherRun('a', { isWanted: () => true })).toBe(now !== undefined);
     expect(node()?.status).toBe(now ?? 'queued');
   },

@@ -1,5 +1,11 @@
-import { generationStartMs } from '../../shared/generation-answers.ts';
+import {
+  type GenerationStatusResponse,
+  generationStartMs,
+} from '../../shared/generation-answers.ts';
+import { getRequestedModelId } from '../../shared/models/model-settings.ts';
 import { canRunNode, isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
+import { assemblePrompt } from '../document/inputs/prompt.ts';
+import { indexNodes } from '../document/node-index.ts';
 import { awaitedJobOf, recoverGeneration, restoreFailure } from './recovered-result.ts';
 import { createStatusChecks, type StatusCheckDependencies } from './status-checks.ts';
 
@@ -17,6 +23,10 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
   let isWatching = false;
   let followed = '';
   let timer: ReturnType<typeof setInterval> | undefined;
+
+  const isSameOrder = (node: WorkflowNode, { prompt, model }: GenerationStatusResponse) =>
+    prompt === assemblePrompt(node, indexNodes(canvas.getState().nodes)) &&
+    model === getRequestedModelId(node);
 
   const loadingNodeIds = () =>
     canvas
@@ -70,8 +80,8 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
 
     /**
      * Gives a queued node the generation that another tab or program has started for it since this
-     * window last heard of the node. Returns false if there is none, so that the caller has to order
-     * one.
+     * window last heard of the node, if it has the same prompt and model. Returns false if there is
+     * none, so that the caller has to order one.
      */
     async joinOtherRun(nodeId: string, { isWanted }: { isWanted(): boolean }) {
       const { workflowId } = canvas.getState();
@@ -81,7 +91,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
       const node = canvas.getNode(nodeId);
       if (!isWanted() || node?.status !== 'queued') return true;
       // A result without a start is only known from its file, which may belong to a copied project.
-      if (!answer?.generationStartedAt) return false;
+      if (!answer?.generationStartedAt || !isSameOrder(node, answer)) return false;
       const patch = recoverGeneration(node, answer);
       if (!patch || (patch.status !== 'loading' && !patch.resultUrl)) return false;
       if (patch.status === 'loading') canvas.mend({ kind: 'patch', id: nodeId, patch });

@@ -59,7 +59,10 @@ export async function openPage(ask: Ask, isAlive: () => boolean, workflowId?: st
   }
 
   vi.resetModules();
-  vi.doMock('../../src/backend/shell.ts', () => ({ callShell }));
+  vi.doMock('../../src/backend/shell.ts', async (importOriginal) => ({
+    ...(await importOriginal<object>()),
+    callShell,
+  }));
   // These modules need a screen or a loudspeaker.
   vi.doMock('../../src/generation/video-frames.ts', () => ({
     extractVideoFrameAt: async () => Promise.reject(new Error('There is no screen')),

@@ -42,12 +42,13 @@ export const describeEntry = (entry: LiveGenerationEntry): GenerationStatusRespo
 
 /** The status of a job according to the database. */
 export function describeJob(job: GenerationJob): GenerationStatusResponse {
-  const { status, phase, label, detail, provider, model, updatedAt, completedAt } = job;
+  const { status, phase, label, detail, provider, model, prompt, updatedAt, completedAt } = job;
   const { providerTaskId, providerTaskKind, providerState } = job;
   const common = {
     type: job.type === 'image' ? ('image' as const) : ('video' as const),
     provider,
     model,
+    prompt,
     providerTaskId,
     providerTaskKind,
     providerState,
