@@ -3,9 +3,9 @@ import { existsSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import type { Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
-import express from 'express';
+import express, { type Router } from 'express';
 import sharp from 'sharp';
-import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createAppLocals } from '../server/app-locals.ts';
 import { libraryAssetRoutes } from '../server/routes/library-assets.ts';
 import { promptRoutes } from '../server/routes/prompts.ts';
@@ -32,29 +32,32 @@ beforeEach(async () => {
   const lake = sharp({ create: { width: 64, height: 36, channels: 3, background: 'teal' } });
   await lake.png().toFile(join(library, 'images/lake.png'));
   const appLocals = createAppLocals({ libraryDir: library, configDir: library });
-  server = express()
-    .use(express.json())
-    .use('/library', libraryAssetRoutes(mediaFoldersOf(library), appLocals))
-    .use(promptRoutes())
-    .listen(0, '127.0.0.1');
-  await once(server, 'listening');
+  server = await serve(libraryAssetRoutes(mediaFoldersOf(library), appLocals));
 });
 afterEach(() => server.close());
+
+async function serve(assetRoutes: Router) {
+  const started = express()
+    .use(express.json())
+    .use('/library', assetRoutes)
+    .use(promptRoutes())
+    .listen(0, '127.0.0.1');
+  await once(started, 'listening');
+  return started;
+}
 
 async function ask(
   method: string,
   path: string,
   body?: object,
+  asked = server,
   // biome-ignore lint/suspicious/noExplicitAny: the tests say what they expect in it
 ): Promise<{ status: number; body: any }> {
-  const response = await fetch(
-    `http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`,
-    {
-      method,
-      headers: { 'Content-Type': 'application/json' },
-      body: body && JSON.stringify(body),
-    },
-  );
+  const response = await fetch(`http://127.0.0.1:${(asked.address() as AddressInfo).port}${path}`, {
+    method,
+    headers: { 'Content-Type': 'application/json' },
+    body: body && JSON.stringify(body),
+  });
   return { status: response.status, body: await response.json() };
 }
 const listed = async () => (await ask('GET', '/library')).body;
@@ -188,6 +191,24 @@ test('what can not be kept is not ordered, and what was paid for is there at the
   // Whoever has it and asks again wants another one.
   await ask('POST', '/library', order);
   expect(await sandbox.requests(INTERACT)).toHaveLength(2);
+});
+
+test('two applications that are asked for the same reference at once order it once', async () => {
+  // A second copy of the modules shares nothing with the first but the library.
+  vi.resetModules();
+  const copy = await import('../server/routes/library-assets.ts');
+  const appLocals = createAppLocals({ libraryDir: library, configDir: library });
+  const other = await serve(copy.libraryAssetRoutes(mediaFoldersOf(library), appLocals));
+  onTestFinished(() => void other.close());
+  await sandbox.addFault(INTERACT, { delayMs: 1000, times: 1 });
+  const order = { name: 'Lake', category: 'Style' };
+  const answers = await Promise.all([
+    ask('POST', '/library', { ...order, sourceUrl: `${LAKE}?t=1` }),
+    ask('POST', '/library', { ...order, sourceUrl: `${LAKE}?t=2` }, other),
+  ]);
+  expect(answers.map(({ status }) => status).sort()).toEqual([200, 409]);
+  expect(await sandbox.requests(INTERACT)).toHaveLength(1);
+  expect(await listed()).toHaveLength(1);
 });
 
 const disk = mountSmallDisk('24m');

@@ -48,8 +48,11 @@ export function joinLivingProcesses(libraryDir: string): LivingProcesses {
   }
 }
 
-/** Undefined when another process holds the lock, or when the file can't be opened to find out. */
-function tryToLock(path: string) {
+/**
+ * Locks a file until the lock is closed or this process ends. Undefined when another process holds the
+ * lock, or when the file can't be opened to find out.
+ */
+export function tryToLock(path: string) {
   let lock: DatabaseSync | undefined;
   try {
     lock = new DatabaseSync(path, { timeout: 0 });

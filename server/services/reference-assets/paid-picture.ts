@@ -1,16 +1,19 @@
 import { createHash } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
 import { mkdir, readFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { writeBeforeOrder } from '../../db/write-before-order.ts';
-import { writeFileAtomic, writeJson } from '../../utils/files.ts';
+import { withFolderLock, writeFileAtomic } from '../../utils/files.ts';
+import { tryToLock } from '../../utils/living-processes.ts';
 import { requireRoomForPicture } from '../library/room-for-picture.ts';
 
 /** The free space in bytes that an order needs: more than twice the size of the largest picture. */
 const ROOM = 8 * 1024 * 1024;
 
+const MADE_ELSEWHERE =
+  'Another window of Morlavex is creating this already. Look at your assets in a moment.';
 const INTERRUPTED = `Morlavex was closed while this picture was being made. ${MAY_HAVE_BEEN_CHARGED}`;
 
 interface PaidPicture {
@@ -34,30 +37,31 @@ export const countRunningPictures = () => running.size;
 export async function payForPicture({ libraryAssetsDir, wish, order }: PaidPicture) {
   const name = createHash('sha256').update(JSON.stringify(wish)).digest('hex');
   const folder = join(libraryAssetsDir, 'unfinished');
-  const [record, file] = [join(folder, `${name}.json`), join(folder, `${name}.png`)];
+  const [record, file] = [join(folder, `${name}.order`), join(folder, `${name}.png`)];
   const forget = () => {
     unwritten.delete(name);
     for (const path of [file, record]) rmSync(path, { force: true });
   };
 
   async function make() {
-    const made = unwritten.get(name) ?? (await readFile(file).catch(() => undefined));
-    if (made) return made;
-    if (existsSync(record)) {
-      forget();
-      throw new Failure(INTERRUPTED, { code: 'GENERATION_INTERRUPTED' });
-    }
-    await mkdir(folder, { recursive: true });
-    await requireRoomForPicture(folder, ROOM).catch((error) =>
-      writeBeforeOrder(() => {
-        throw error;
-      }),
-    );
-    writeBeforeOrder(() => writeJson(record, { startedAt: new Date().toISOString() }));
-    const picture = await order().catch((error) => {
+    if (!existsSync(record)) await requireRoom(folder);
+    const { lock, isKnown } = writeBeforeOrder(() => holdRecord(record));
+    try {
+      return await (isKnown ? findEarlier() : orderAndKeep()).finally(() => lock.close());
+    } catch (error) {
       forget();
       throw error;
-    });
+    }
+  }
+
+  async function findEarlier() {
+    const made = unwritten.get(name) ?? (await readFile(file).catch(() => undefined));
+    if (made) return made;
+    throw new Failure(INTERRUPTED, { code: 'GENERATION_INTERRUPTED' });
+  }
+
+  async function orderAndKeep() {
+    const picture = await order();
     try {
       writeFileAtomic(file, picture);
     } catch (error) {
@@ -70,4 +74,26 @@ export async function payForPicture({ libraryAssetsDir, wish, order }: PaidPictu
   const making = running.get(name) ?? make().finally(() => running.delete(name));
   running.set(name, making);
   return { picture: await making, forget };
+}
+
+async function requireRoom(folder: string) {
+  await mkdir(folder, { recursive: true });
+  await requireRoomForPicture(folder, ROOM).catch((error) =>
+    writeBeforeOrder(() => {
+      throw error;
+    }),
+  );
+}
+
+/**
+ * Locks the record of an order, which is created if there is none. The lock lasts as long as this
+ * process works on the order, so that another one on the same library doesn't send it too.
+ */
+function holdRecord(record: string) {
+  return withFolderLock(dirname(record), () => {
+    const isKnown = existsSync(record);
+    const lock = tryToLock(record);
+    if (lock) return { lock, isKnown };
+    throw new Failure(MADE_ELSEWHERE, { code: 'GENERATION_RUNNING', statusCode: 409 });
+  });
 }

@@ -118,7 +118,7 @@ async function makePicture(
   const prompt = await distillAssetPrompt(category, [...knownPrompts, ...prompts], specifics);
   const { picture, forget } = await payForPicture({
     libraryAssetsDir,
-    wish: [category, sourceImageUrl, specifics, prompts, request.assetId, slot],
+    wish: [category, withoutTimeStamp(sourceImageUrl), specifics, prompts, request.assetId, slot],
     order: () =>
       generateIsolatedAssetImage({
         category,
@@ -131,6 +131,9 @@ async function makePicture(
   const url = await saveGeneratedAssetBuffer(libraryAssetsDir, asset, slot, picture);
   return { prompt, url, forget };
 }
+
+/** Each window adds its own time stamp to the address of a picture, against caching. */
+const withoutTimeStamp = (address: string) => address.replace(/[?&]t=\d+$/, '');
 
 function requireRoom(asset: LibraryAsset) {
   if (asset.imageUrls.length < MAX_ASSET_IMAGES) return asset;
