@@ -1,6 +1,6 @@
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { AgentRunEvent } from '../shared/agent/run.ts';
+import { type AgentRunEvent, ANSWER_WAS_CUT_OFF } from '../shared/agent/run.ts';
 import { openAssistantWindow } from './kit/assistant-window.ts';
 import { createRandom } from './kit/random.ts';
 import { startSignedInSandbox } from './kit/signed-in-sandbox.ts';
@@ -102,6 +102,7 @@ test.each([
   { name: 'written-call', text: 'I place it. ' },
   { name: 'declined', text: 'I can’t help with that.' },
   { name: 'nothing', error: 'The model returned no response or tool call.' },
+  { name: 'too-long', text: 'The boat sails on and', error: ANSWER_WAS_CUT_OFF },
   { name: 'cut', error: `Managed model connection failed. ${RETRY}` },
   { name: 'blocked', error: 'Managed model authorization failed. Reconnect and try again.' },
   { name: 'busy', error: 'Agent burst limit reached. Wait a minute, then continue this turn.' },

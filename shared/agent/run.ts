@@ -23,6 +23,9 @@ export const isActiveRunStatus = (status: AgentRunStatus) => !isFinishedRunStatu
 export const RUN_WAS_INTERRUPTED =
   'The assistant was interrupted before it was through. Ask it to go on; your canvas changes are preserved.';
 
+/** The message for an answer that has reached the greatest length the model may write. */
+export const ANSWER_WAS_CUT_OFF = 'The answer got too long and breaks off here.';
+
 /** The window's request to start a run: one turn of a conversation about one canvas. */
 export interface AgentRunRequest {
   workflowId: string;

@@ -1,4 +1,4 @@
-import { isActiveRunStatus } from '../../../shared/agent/run.ts';
+import { ANSWER_WAS_CUT_OFF, isActiveRunStatus } from '../../../shared/agent/run.ts';
 import type { StepResult } from '../step/model-step.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 import type { RunStore } from '../store/run-store.ts';
@@ -113,6 +113,9 @@ export function createRunLoop(parts: RunLoopParts) {
       }
       conversation.appendAssistantText(run, buildPostToolFallbackText(run, failures));
       if (failures[0]) return endings.fail(run, toolFailureMessage(failures[0]));
+    }
+    if (run.modelSteps.at(-1)?.finishReason === 'length') {
+      return endings.fail(run, ANSWER_WAS_CUT_OFF);
     }
     endings.complete(run);
   }

@@ -48,7 +48,7 @@ export function Foldable({
           data-testid="agent-foldable"
           onClick={() => setOpen(!isOpen)}
         >
-          {chevron === 'left' && sign}
+          {chevron === 'left' && <span className={styles.icon}>{sign}</span>}
           {face}
           {chevron === 'right' && sign}
         </button>

@@ -5,12 +5,15 @@ import { countWithNoun } from '../../../shared/count.ts';
 import { isQueuedBy } from '../../agents/canvas-tools.ts';
 import { generationQueue } from '../../queue/index.ts';
 import { isLive } from '../../queue/queue-job.ts';
+import { Button } from '../../ui/button.tsx';
 import { Notice } from '../../ui/notice.tsx';
+import { openChat } from '../../ui/open-view.ts';
 import { assistant } from '../assistant.ts';
 import { ConversationEntry } from '../chat/Conversation.tsx';
 import { ProgressList } from '../chat/ProgressList.tsx';
 import { Reasoning } from '../chat/Reasoning.tsx';
 import { ToolCallCard } from '../chat/ToolCallCard.tsx';
+import { turnAfterFailure } from '../run/turn-after-failure.ts';
 import type { AgentChatMessage } from '../trace/messages.ts';
 import { isGenerationApprovalCard, keyOfCard, type ToolCard } from '../trace/tool-cards.ts';
 import { AssistantMessage } from './AssistantMessage.tsx';
@@ -114,11 +117,12 @@ function LiveTrace() {
   // The list of steps opens when a run begins. After that, the person opens and closes it.
   const [hasRun, setHasRun] = useState(isRunning);
   if (isRunning && !hasRun) setHasRun(true);
+  const steps = tasks.filter(({ text }) => text !== error);
   return (
     <>
-      {tasks.length > 0 && (
+      {steps.length > 0 && (
         <ConversationEntry messageId="agent-progress">
-          <ProgressList key={String(hasRun)} tasks={tasks} isLive defaultOpen={isRunning} />
+          <ProgressList key={String(hasRun)} tasks={steps} isLive defaultOpen={isRunning} />
         </ConversationEntry>
       )}
       {reasoningText && (
@@ -135,10 +139,31 @@ function LiveTrace() {
       <StillGenerating />
       {error && (
         <ConversationEntry messageId="agent-error">
-          <Notice testId="new-agent-error">{error}</Notice>
+          <Notice testId="new-agent-error" action={<RetryButton />}>
+            {error}
+          </Notice>
         </ConversationEntry>
       )}
     </>
+  );
+}
+
+/** Sends the message that has failed again, or lets the assistant go on with what it has begun. */
+function RetryButton() {
+  const conversation = useConversation((state) => state);
+  const turn = turnAfterFailure(conversation);
+  if (!turn || conversation.isRunning) return null;
+  return (
+    <Button
+      testId="new-agent-retry"
+      onClick={() => {
+        // The focus returns to the message field.
+        openChat();
+        void assistant.sendAgentMessage(turn);
+      }}
+    >
+      {turn.replaces ? 'Try again' : 'Go on'}
+    </Button>
   );
 }
 

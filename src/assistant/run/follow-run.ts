@@ -133,9 +133,11 @@ export function createRunFollower(parts: Parts) {
       case 'run_cancelled':
         end(run.runId);
         return;
-      case 'run_error':
+      case 'run_error': {
         end(run.runId);
-        setState({ error: event.error || 'Run failed' });
+        const error = event.error || 'Run failed';
+        setState({ error, turnError: error });
+      }
     }
   }
 

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { type AgentRun, RUN_WAS_INTERRUPTED } from '../../../shared/agent/run.ts';
 import { createFakeStorage } from '../../queue/testing.ts';
 import { openAssistant, toolCall } from './testing.ts';
+import { turnAfterFailure } from './turn-after-failure.ts';
 
 let opened: ReturnType<typeof openAssistant>;
 beforeEach(() => {
@@ -356,6 +357,22 @@ test('whoever opens a conversation whose process was killed reads why it ends in
   opened.runs.set('run-1', { ...run, status: 'failed', events: [...run.events, stamped] });
   await opened.assistant.openNewestConversation();
   expect(state()).toMatchObject({ isRunning: false, error: RUN_WAS_INTERRUPTED });
+});
+
+test('a failed message is sent again, but not what the assistant has already made', async () => {
+  const failure = { type: 'run_error', error: 'The service is busy.' } as const;
+  await say('A film');
+  const [message] = state().messages;
+  opened.tell(failure);
+  expect(turnAfterFailure(state())).toMatchObject({ text: 'A film', replaces: message?.id });
+  await opened.assistant.sendAgentMessage(turnAfterFailure(state())!);
+  opened.tell(toolCall('c1', 'createNodes'));
+  await settle();
+  opened.tell(failure);
+  expect(turnAfterFailure(state())).toEqual({ text: 'Go on', attachments: [] });
+  // This error has nothing to do with the message.
+  opened.assistant.store.setState({ error: 'Failed to delete conversation' });
+  expect(turnAfterFailure(state())).toBeUndefined();
 });
 
 test('a run that waits for its pictures is taken up again by its account', async () => {

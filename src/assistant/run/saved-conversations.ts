@@ -46,6 +46,7 @@ export function readConversation(
   const common = {
     conversationId: conversationOf(run),
     error: undefined,
+    turnError: undefined,
     isRunning: isActive,
     stoppedRunId: run.status === 'cancelled' ? run.runId : undefined,
     unsentTurn: undefined,
@@ -53,7 +54,14 @@ export function readConversation(
   if (!isActive) {
     const finished = { toolCards: [], tasks: [], reasoningText: '', run: undefined };
     const error = failureOf(run);
-    return { ...common, ...finished, error, messages: said, nextOrder: said.length };
+    return {
+      ...common,
+      ...finished,
+      error,
+      turnError: error,
+      messages: said,
+      nextOrder: said.length,
+    };
   }
   const replay = replayRunEvents(run, labels);
   const words = replay.assistantText;

@@ -96,6 +96,7 @@ export function createMessageSender(
     const error = messageOf(failure) || 'Failed to start new agent run';
     setState({
       error,
+      turnError: error,
       isRunning: false,
       tasks: [{ id: 'model', text: error, status: 'error' }],
     });
@@ -113,19 +114,20 @@ export function createMessageSender(
 
 /** Shows the message in the conversation, in place of the one that it replaces. Answers its id. */
 function showTurn(store: AssistantStore, { text, attachments, replaces }: Turn) {
-  const { messages, dazoRedaring, modelName, toolPermissionMode } = store.getState();
-  const place = replaces ? messages.findIndex(({ id }) => id === replaces) : -1;
-  const earlier = finishMessages(place < 0 ? messages : messages.slice(0, place));
+  const { messages, toolCards, dazoRedaring, modelName, toolPermissionMode } = store.getState();
   const order = store.takeOrder();
+  const end = messages.find(({ id }) => id === replaces)?.order ?? order;
+  const isEarlier = (item: { order: number }) => item.order < end;
   const said = { ...blankMessage('user', order), text, attachments };
   const how = { dazoRedaring, modelName, toolPermissionMode };
   const start = `Starting ${dazoRedaring ? 'DazoRedar' : 'agent'} run`;
   store.setState({
-    messages: [...earlier, { ...said, ...how }],
-    ...(place >= 0 && { toolCards: [] }),
+    messages: [...finishMessages(messages.filter(isEarlier)), { ...said, ...how }],
+    toolCards: toolCards.filter(isEarlier),
     tasks: [{ id: 'start', text: start, status: 'running' }],
     reasoningText: '',
     error: undefined,
+    turnError: undefined,
     stoppedRunId: undefined,
     isRunning: true,
     unsentTurn: undefined,

@@ -32,6 +32,8 @@ export interface AssistantState extends AssistantSettings {
   tasks: readonly ProgressTask[];
   reasoningText: string;
   error: string | undefined;
+  /** The error with which the last message of the person has failed. */
+  turnError: string | undefined;
   isRunning: boolean;
   run: FollowedRun | undefined;
   /** The run that the person has stopped last. Its generations may still go on. */
@@ -60,6 +62,7 @@ export const emptyConversation = () => ({
   tasks: [],
   reasoningText: '',
   error: undefined,
+  turnError: undefined,
   isRunning: false,
   run: undefined,
   stoppedRunId: undefined,
