@@ -59,6 +59,20 @@ test('among 2,000 cards the keys reach any, and Delete takes the one they are at
   await focusOn('picture-175');
 });
 
+test('with the keys held down, all selected cards are duplicated each time', async () => {
+  const count = () => page.evaluate(() => canvas.getState().nodes.length);
+  await press('Tab', 'Control+Shift+ArrowRight');
+  const before = await count();
+  await page.evaluate(`(async () => {
+    for (let presses = 0; presses < 9; presses += 1) {
+      const held = { key: 'd', code: 'KeyD', ctrlKey: true, bubbles: true, cancelable: true };
+      document.activeElement.dispatchEvent(new KeyboardEvent('keydown', held));
+      await new Promise((done) => setTimeout(done));
+    }
+  })()`);
+  expect(await count()).toBe(before + 18);
+});
+
 test('the focus goes along with what is duplicated, grouped, moved and taken back', async () => {
   await press('Tab', 'Control+d');
   const [copy = ''] = await selected();

@@ -113,7 +113,11 @@ export function keepFocus(element: HTMLElement) {
       setTimeout(focusCanvasIfFree);
     }
     if (viewport.zoom !== before.viewport.zoom) measureRing();
-    if (selectedNodeIds !== before.selectedNodeIds) queueMicrotask(settle);
+    if (selectedNodeIds !== before.selectedNodeIds) {
+      // The card may be drawn before `settle` runs. With the focus, it would take the selection back.
+      if (awaitedCardId && !selectedNodeIds.includes(awaitedCardId)) awaitedCardId = undefined;
+      queueMicrotask(settle);
+    }
   });
   settle();
   return () => {
