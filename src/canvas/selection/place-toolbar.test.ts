@@ -23,6 +23,7 @@ test.each([
     { ...frame(300, 200, 400), hasName: true },
     { x: 420, y: 132 },
   ],
+  ['below a frame at the upper edge', frame(300, 80, 800), { x: 820, y: 400 }],
   ['out of sight with its frame', frame(-2000, 200, 500), { x: -1500, y: 158 }],
 ])('the tools of a selection lie %s', (_where, at, expected) => {
   expect(placeToolbar(at, bar, visible, 1)).toEqual(expected);

@@ -4,6 +4,8 @@ import type { Size } from '../../document/places/viewport.ts';
 import { clampInside } from '../controls/place-panel.ts';
 
 const GAP = 2;
+/** Leaves room for the handle at the lower right corner of the frame. */
+const GAP_BELOW = 20;
 
 /**
  * How much higher the frame is drawn when zoomed out, to include the titles of its nodes. Must match
@@ -15,7 +17,8 @@ const riseOf = (zoom: number) => 24 * zoom * Math.max(0, 1 / clamp(zoom, 0.5, 1.
 const NAME = { width: 140, height: 26 };
 
 /**
- * The toolbar's place over the right end of the frame, inside the view while any part of the frame is.
+ * The toolbar's place over the right end of the frame, or below it where it would cover the titles of the
+ * cards. It is inside the view while any part of the frame is.
  */
 export function placeToolbar(
   frame: Box & { hasName?: boolean },
@@ -27,9 +30,11 @@ export function placeToolbar(
   const isOverName = frame.hasName && frame.right - frame.left < bar.width + NAME.width;
   const top = frame.top - riseOf(zoom) - (isOverName ? NAME.height : 0);
   const above = top - GAP - bar.height;
-  const y = clampInside(above, bar.height, [visible.top, visible.bottom]);
+  const below = frame.bottom + GAP_BELOW;
+  const insideY = (y: number) => clampInside(y, bar.height, [visible.top, visible.bottom]);
+  const hasRoomBelow = insideY(above) > above && insideY(below) === below;
   return {
     x: clamp(x, frame.left - bar.width, frame.right),
-    y: clamp(y, above, Math.max(above, frame.bottom)),
+    y: hasRoomBelow ? below : clamp(insideY(above), above, Math.max(above, frame.bottom)),
   };
 }
