@@ -35,10 +35,10 @@ export function createOutsideAgents({ shell, session, libraryDir, userDataFolder
 
   async function start() {
     clearTimeout(timer);
-    const [{ createDesktopMcp }, { createMcpClientManager }, { installMorlavexSkill }] =
+    const [{ createDesktopMcp }, { createMcpClientThread }, { installMorlavexSkill }] =
       await Promise.all([
         import('../mcp/endpoint/index.ts'),
-        import('../mcp/agents/index.ts'),
+        import('../mcp/agents/client-thread.ts'),
         import('../mcp/agents/install-skill.ts'),
       ]);
     const skillPath = join(APPLICATION_FOLDER, 'resources/morlavex-mcp/SKILL.md');
@@ -53,7 +53,7 @@ export function createOutsideAgents({ shell, session, libraryDir, userDataFolder
           : process.env.MORLAVEX_MCP_PORT || DEVELOPMENT_PORT,
       getAccountId: () => session.current.account?.id ?? '',
       pushToPage: (payload) => shell.pushToPage({ name: 'onMcpCanvasRequest', payload }),
-      createClientManager: (isFormerToken) => createMcpClientManager({ isFormerToken }),
+      createClientManager: createMcpClientThread,
       installSkill: () => installMorlavexSkill({ skillPath }),
     });
     // After a crash of the previous process, the page is already open.

@@ -11,9 +11,10 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { MCP_CLIENTS, type McpClientId } from '../../../shared/mcp/types.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
+import { createMcpClientThread } from './client-thread.ts';
 import { createMcpClientManager } from './index.ts';
 import { installMorlavexSkill } from './install-skill.ts';
 
@@ -279,6 +280,9 @@ test.runIf(process.getuid?.() !== 0)('a file that can’t be written says so', (
 
 test('the guide is installed once more, and what somebody made of it stays beside it', () => {
   vi.useFakeTimers({ now: 1 });
+  onTestFinished(() => {
+    vi.useRealTimers();
+  });
   const { homeDir, path, read, backups } = openHome({ 'shipped.md': '# Guide' });
   const install = () => installMorlavexSkill({ homeDir, skillPath: path('shipped.md') });
   const folder = '.agents/skills/Morlavex';
@@ -296,4 +300,21 @@ test('the guide is installed once more, and what somebody made of it stays besid
     installMorlavexSkill({ homeDir: linked.homeDir, skillPath: linked.path('shipped.md') }),
   ).toThrow('not a regular file');
   expect(existsSync(linked.path('mine.md')) && linked.read('mine.md')).toBe('# Mine');
+});
+
+test('long files of agents keep nobody waiting for this process', async () => {
+  const { homeDir } = openHome({ '.cursor/mcp.json': '{"mcpServers": []}' });
+  vi.stubEnv('HOME', homeDir);
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+  });
+  const thread = createMcpClientThread(() => []);
+  const order: string[] = [];
+  const listing = thread.list(connection);
+  setImmediate(() => order.push('answers others'));
+  const agents = await listing;
+  expect(order).toEqual(['answers others']);
+  expect(agents.find(({ id }) => id === 'cursor')?.error).toMatch(/not a mapping/);
+  await expect(thread.set('cursor', true, connection)).rejects.toThrow('not a mapping');
+  expect(await thread.set('kimi-code', true, connection)).toMatchObject({ installed: true });
 });

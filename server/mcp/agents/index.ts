@@ -6,7 +6,6 @@ import {
   type McpClientId,
   type McpConnection,
 } from '../../../shared/mcp/types.ts';
-import type { McpClientManager } from '../endpoint/index.ts';
 import type { AgentSetup } from './agent-setup.ts';
 import { agentTargets, type Home } from './agent-targets.ts';
 import { createDshSetup } from './dsh-setup.ts';
@@ -25,7 +24,7 @@ export function createMcpClientManager({
   env = process.env,
   platform = process.platform,
   isFormerToken = () => false,
-}: ManagerOptions = {}): McpClientManager {
+}: ManagerOptions = {}) {
   const home = { homeDir, env, platform };
   const own = createOwnEntries(isFormerToken);
   const failures = new Map<McpClientId, string>();
@@ -84,8 +83,8 @@ export function createMcpClientManager({
 
   return {
     set,
-    list: (connection) => MCP_CLIENTS.map(({ id }) => inspect(id, connection)),
-    reconcile(ids, connection) {
+    list: (connection: McpConnection) => MCP_CLIENTS.map(({ id }) => inspect(id, connection)),
+    reconcile(ids: readonly McpClientId[], connection: McpConnection) {
       for (const id of ids) {
         try {
           setupOf(id).renew(connection);

@@ -53,9 +53,9 @@ async function open(options: Partial<DesktopMcpOptions> = {}) {
       return { isDelivered: true };
     },
     createClientManager: () => ({
-      list: () => agents,
-      set: (id, enabled) => ({ id, enabled }) as McpAgentStatus,
-      reconcile(ids, { token }) {
+      list: async () => agents,
+      set: async (id, enabled) => ({ id, enabled }) as McpAgentStatus,
+      async reconcile(ids, { token }) {
         reconciled.push(`${ids} ${token}`);
       },
     }),
@@ -105,19 +105,19 @@ test('the first start makes a token that only its owner can read, the next one k
 test('settings that cannot be read are kept aside, and prove later what was ours', async () => {
   const configDir = temporaryFolder('mcp-endpoint');
   const lost = 'b'.repeat(64);
+  const known: string[] = [];
   writeFileSync(join(configDir, 'SKILL.md'), '');
   writeFileSync(join(configDir, 'mcp.json'), `{"token":"${lost}","enabledAg`);
-  const isFormer = vi.fn();
   const { started } = await open({
     configDir,
     skillPath: join(configDir, 'SKILL.md'),
-    createClientManager(isFormerToken) {
-      isFormer(isFormerToken(lost), isFormerToken('c'.repeat(64)));
-      return { list: () => [], set: vi.fn(), reconcile: vi.fn() };
+    createClientManager(former) {
+      known.push(...former());
+      return { list: async () => [], set: vi.fn(), reconcile: vi.fn() };
     },
   });
   expect(started.token).not.toBe(lost);
-  expect(isFormer).toHaveBeenCalledWith(true, false);
+  expect(known).toEqual([hashToken(lost)]);
   const { formerTokens } = JSON.parse(readFileSync(join(configDir, 'mcp.json'), 'utf8'));
   expect(formerTokens).toEqual([hashToken(lost)]);
 });

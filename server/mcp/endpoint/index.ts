@@ -12,7 +12,6 @@ import type {
 import { createCanvasRequests } from './canvas-requests.ts';
 import { createMorlavexMcpServer, type MorlavexMcpServer } from './http-endpoint.ts';
 import {
-  hashToken,
   isMcpClientId,
   loadMcpSettings,
   type McpSettings,
@@ -24,11 +23,11 @@ import { getMorlavexMcpTools } from './tool-catalogue.ts';
 
 /** Adds our server to the configuration of other agents and removes it. */
 export interface McpClientManager {
-  list(connection: McpConnection): McpAgentStatus[];
-  /** Throws a failure whose message the person can read. */
-  set(id: McpClientId, enabled: boolean, connection: McpConnection): McpAgentStatus;
+  list(connection: McpConnection): Promise<McpAgentStatus[]>;
+  /** Fails with a message that the person can read. */
+  set(id: McpClientId, enabled: boolean, connection: McpConnection): Promise<McpAgentStatus>;
   /** Updates the connection of each agent. A failure appears in the agent's status in `list`. */
-  reconcile(ids: readonly McpClientId[], connection: McpConnection): void;
+  reconcile(ids: readonly McpClientId[], connection: McpConnection): Promise<void>;
 }
 
 export interface DesktopMcpOptions
@@ -38,7 +37,8 @@ export interface DesktopMcpOptions
   /** The port as it was configured, which may be text that isn't a number. */
   port: string | number;
   pushToPage(request: McpCanvasRequest): Promise<{ isDelivered: boolean }>;
-  createClientManager(isFormerToken: (token: string) => boolean): McpClientManager;
+  /** `formerTokens` gives the hashes of tokens that were replaced or lost. */
+  createClientManager(formerTokens: () => readonly string[]): McpClientManager;
   installSkill(): { path: string };
 }
 
@@ -59,16 +59,15 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
 
   const canvas = createCanvasRequests(options.pushToPage);
   const callTool = createToolCalls({ ...options, canvas, isStopped: () => isStopped });
-  const clients = options.createClientManager((token) =>
-    settings.formerTokens.includes(hashToken(token)),
-  );
+  const clients = options.createClientManager(() => settings.formerTokens);
 
   const connection = (): McpConnection => ({
     token: settings.token,
     url: server?.status().url ?? `http://127.0.0.1:${port}/mcp`,
   });
 
-  function state(): McpHostState {
+  async function state(): Promise<McpHostState> {
+    const agents = await clients.list(connection());
     const status = server?.status();
     return {
       enabled: true,
@@ -77,7 +76,7 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
       port: status?.port ?? port,
       running: status?.running ?? false,
       url: connection().url,
-      agents: clients.list(connection()),
+      agents,
       connected: canvas.isReady(),
       ...(error && { error }),
     };
@@ -101,7 +100,7 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
       });
       await starting.start();
       server = starting;
-      clients.reconcile(settings.enabledAgents, connection());
+      await clients.reconcile(settings.enabledAgents, connection());
       error = '';
     } catch (cause) {
       console.error('[MCP] could not start:', cause);
@@ -142,7 +141,7 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
 
     /** The requests of the page's MCP settings and canvas. */
     handlers: {
-      'mcp-state': async () => state(),
+      'mcp-state': state,
 
       async 'mcp-configure'({ enabled }: Record<string, unknown>) {
         if (typeof enabled !== 'boolean') throw new Failure('enabled must be a boolean');
@@ -158,7 +157,7 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
           if (enabled && !server?.status().running) {
             throw new Failure('Morlavex MCP is not running. Restart Morlavex to retry.');
           }
-          clients.set(id, enabled, connection());
+          await clients.set(id, enabled, connection());
           const others = settings.enabledAgents.filter((other) => other !== id);
           change({ enabledAgents: enabled ? [...others, id] : others });
         });
@@ -166,9 +165,8 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
 
       'mcp-rotate-token': () =>
         configure(async () => {
-          const installed = clients
-            .list(connection())
-            .flatMap((agent) => (agent.installed ? agent.id : []));
+          const agents = await clients.list(connection());
+          const installed = agents.flatMap((agent) => (agent.installed ? agent.id : []));
           const enabledAgents = [...new Set([...settings.enabledAgents, ...installed])];
           change(withNewToken({ ...settings, enabledAgents }));
           canvas.rejectPending('MCP connection token replaced.');
