@@ -10,6 +10,7 @@ import { createBackendProcess } from './backend-process.ts';
 import { createClosingQuestion } from './closing-question.ts';
 import { openInBrowser, registerDeepLinkScheme } from './deep-link-scheme.ts';
 import { createDeepLinks } from './deep-links.ts';
+import { endProcesses } from './end-processes.ts';
 import { openFailureWindow } from './failure-window.ts';
 import { applyGpuCompositorPolicy } from './gpu-policy.ts';
 import { becomeOnlyInstance } from './instance-lock.ts';
@@ -67,7 +68,7 @@ const hasUnkeptChanges = () => !isCanvasKept;
  */
 let hasOpenRequests = () => false;
 /** Ends the backend and the message process. Resolves once everything has been written. */
-let endProcesses: (() => Promise<unknown>) | undefined;
+let stopProcesses: (() => Promise<unknown>) | undefined;
 /**
  * Tells the message process that no canvas is open, so that it refuses the requests of outside
  * agents.
@@ -116,10 +117,10 @@ app.on('window-all-closed', () => {
 });
 app.on('before-quit', (event) => confirmQuitting(event));
 app.on('will-quit', (event) => {
-  if (!endProcesses) return;
+  if (!stopProcesses) return;
   // Wait for the message process: it may still be writing the last changes of the canvas.
   event.preventDefault();
-  endProcesses().finally(() => app.exit());
+  stopProcesses().finally(() => app.exit());
 });
 
 function tellWaiting(waitsFor: ClosingEvent['waitsFor']) {
@@ -200,10 +201,7 @@ function start() {
     tellCanvasClosed = messages.canvasClosed;
     const orders = createRunningOrders(messages.countUnrecoverable, backend.countUnrecoverable);
     closing = createClosingQuestion({ orders, hasUnkeptChanges, tellWaiting });
-    endProcesses = () => {
-      backend.stop();
-      return messages.stop();
-    };
+    stopProcesses = () => endProcesses(messages, backend);
     registerAppProtocol(protocol, {
       libraryDir,
       pageDir: join(applicationFolder, 'dist'),

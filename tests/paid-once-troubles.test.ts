@@ -66,6 +66,7 @@ async function openApplication(folder = temporaryFolder('paid-once'), settings: 
     start,
     library: join(folder, 'library'),
     kill: () => shell.kill(),
+    close: () => shell.close(),
     killBackend: () => shell.killChild('backend'),
     cancel: () => page.cancelGeneration('fox'),
     queue: () => shell.ask('read-queue', { workflowId }),
@@ -264,4 +265,18 @@ test('an older copy of the library is put back: what was sent waits for the pers
   await application.start();
   expect(await cardAtRest()).toMatchObject({ status: 'error', errorMessage: CHARGED });
   expect(await application.countOrders()).toBe(1);
+});
+
+test('who cancels a picture and closes at once does not pay for it', async () => {
+  const application = await openApplication();
+  const { world, press, cancel, close } = application;
+  await application.addNode({ imageModel: 'fal-nano-banana-pro' });
+  // Fal cancels only tasks that wait, and only once it has said which task it is.
+  await world.addFault('providers', FAL_STATUS, { answer: { status: 'IN_QUEUE' }, times: 1000 });
+  await world.addFault('providers', 'POST /fal/queue/*endpoint', { delayMs: 2000 });
+  press();
+  await vi.waitUntil(async () => (await application.countOrders()) === 1, PATIENCE);
+  cancel();
+  await close();
+  expect(await world.cancellations()).toBe(1);
 });

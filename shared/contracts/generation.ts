@@ -47,7 +47,7 @@ export const generationRequests = {
      * already there while the order was still waiting for others.
      */
     answer: typed<Done & { stopped: number; kept?: GenerationStatusResponse }>(),
-    delivery: { mayRepeat: true, isPaidOrder: false, isAwaitedAtEnd: false },
+    delivery: repeatable,
   },
   'generation-status': {
     payload: askedNode,

@@ -160,6 +160,13 @@ export async function startWorld(folder: string, keys: Record<string, string>) {
       return (await Promise.all(lists)).flat();
     },
 
+    /** How many tasks fal was asked to cancel. */
+    async cancellations() {
+      const received = await fetch(`${providers.url}/sandbox/requests`);
+      const requests = (await received.json()) as Order[];
+      return requests.filter(({ route }) => route.endsWith('/cancel')).length;
+    },
+
     /** All tokens and keys, which must not appear in logs. */
     secrets: () => [
       idToken as string,

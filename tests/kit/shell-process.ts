@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { mayRepeat } from '../../shared/contracts/index.ts';
 import { createBackendProcess } from '../../shell/backend-process.ts';
+import { endProcesses } from '../../shell/end-processes.ts';
 import { createMessageProcess } from '../../shell/message-process.ts';
 import { spawnBackend } from '../../shell/server-commands.ts';
 
@@ -77,4 +78,5 @@ for await (const line of createInterface({ input: process.stdin })) {
       () => write([id]),
     );
 }
+await endProcesses(messages, backend);
 process.exit();

@@ -62,6 +62,13 @@ export class Shell {
     return new Promise((answer) => this.#answers.set(id, answer));
   }
 
+  /** Closes the shell as a person does, after the requests that were sent before. */
+  async close() {
+    const ended = once(this.#process, 'close');
+    this.#process.stdin!.end();
+    await ended;
+  }
+
   async kill() {
     if (!this.isAlive) return;
     const ended = once(this.#process, 'close');
