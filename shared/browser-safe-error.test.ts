@@ -60,6 +60,20 @@ const cases: [text: unknown, options: SafeTextOptions, shown: string][] = [
   ["Cannot open '/media/ada/My films/a.mp4'", {}, "Cannot open '[redacted-path]'"],
   [`Cannot open "C:\\Users\\me\\${ID}.png", sorry`, {}, 'Cannot open "[redacted-path]", sorry'],
   [`Cannot open /home/me@example.com/${ID}.png`, {}, 'Cannot open [redacted-path]'],
+  ['Cannot open /data/films/a', {}, 'Cannot open [redacted-path]'],
+  ['D:/films/a.mp4: Invalid data', {}, '[redacted-path] Invalid data'],
+  ['No room on \\\\nas\\films\\a.mp4', {}, 'No room on [redacted-path]'],
+  ['/films/2026/a.mp4: Invalid data', {}, '[redacted-path]: Invalid data'],
+  ["Cannot cut '/films/of Ada/a b.mp4'", {}, "Cannot cut '[redacted-path]'"],
+  ["EEXIST: it exists, mkdir '/films/new'", {}, "EEXIST: it exists, mkdir '[redacted-path]'"],
+  ...[
+    'Use a start and/or an end frame, 16/9 or 9/16, 24/7',
+    'Your life/work/balance at https://example.com/data/films/a.mp4',
+    'Cannot POST /v1/images/generations',
+    "No route '/fal-ai/flux/dev', see https://fal.ai/models/flux.json",
+    'GET /v1/files/a.json failed',
+    'The library has no /library/images/hat.png',
+  ].map((text): [string, object, string] => [text, {}, text]),
   [`No user ${ID}`, {}, FALLBACK],
   ['Refused bearer abcdefgh', {}, FALLBACK],
   ['Refused sk-12345678', {}, FALLBACK],
@@ -80,13 +94,25 @@ test('up to 320 characters are shown', () => {
 });
 
 // A pattern that starts its search anew from each letter would exceed the test's time limit.
-test.each(['a', ' ', '\n', 'a.', '\n at', 'token ', 'a@a.', 'Bearer ', '1-', '/tmp/', 'sk-'])(
-  'a long hostile text of %j costs no more than its length',
-  (piece) => {
-    const shown = sanitizeUntrustedErrorMessage(`x${piece.repeat(300_000)}!`);
-    expect(shown.length).toBeLessThan(321);
-  },
-);
+test.each([
+  'a',
+  ' ',
+  '\n',
+  'a.',
+  '\n at',
+  'token ',
+  'a@a.',
+  'Bearer ',
+  '1-',
+  '/tmp/',
+  '/-',
+  " '/a/",
+  'open ',
+  'sk-',
+])('a long hostile text of %j costs no more than its length', (piece) => {
+  const shown = sanitizeUntrustedErrorMessage(`x${piece.repeat(300_000)}!`);
+  expect(shown.length).toBeLessThan(321);
+});
 
 test('only well-formed facts of an error travel on', () => {
   const limited = { code: 'MANAGED_MEDIA_RATE_LIMITED', statusCode: 429, retryAfterMs: 5000 };

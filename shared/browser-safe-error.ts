@@ -35,7 +35,13 @@ const stackTrace = /\n(?:[^\S\n]*at\s+\S|During handling of the above exception)
 /** In words from outside, an id may be somebody's account. Our own name nodes and projects by theirs. */
 const ids = /[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}/gi;
 
-const PATH_START = String.raw`(?:[A-Za-z]:\\|/(?:Users|home|root|var|tmp|private|opt|mnt|media|Volumes|srv|usr|etc)/)`;
+const PATH_START = String.raw`(?:(?<![A-Za-z])[A-Za-z]:[\\/](?!/)|\\\\[\w.-]+\\|/(?:Users|home|root|var|tmp|private|opt|mnt|media|Volumes|srv|usr|etc)/|(?<![\w.-])/(?:data|work|workspaces?|storage|volume\d+|disks?\d*|shares?|scratch|export|nix|snap|run|dev|proc|sys|bin|lib)/)`;
+
+/** The ending of a file tells its path from a service's route. Addresses in our library may be shown. */
+const FILE_END = String.raw`\.(?:png|jpe?g|webp|gif|heic|svg|bmp|tiff?|mp4|mov|webm|mkv|avi|mp3|wav|m4a|ogg|json|txt|md|pdf|db|sqlite|log|tmp|part|[cm]?[jt]s)\b`;
+const FIRST_FOLDER = String.raw`/(?!library/)[^\s"'\`,):/]+/`;
+/** Node names the failed system call before its path. */
+const SYSTEM_CALL = String.raw`\b(?:open|l?stat|mkdir|mkdtemp|rmdir|unlink|rename|scandir|opendir|access|copyfile|link|symlink|readlink|realpath|chmod|utime|truncate|watch|spawn)`;
 
 // Paths come last of the secrets, so that a mark inside a path is replaced together with it. A text
 // in which `[redacted]` remains is not shown at all.
@@ -51,7 +57,16 @@ const redactions: [RegExp, string][] = [
   [/(?<![\w.%+-])[\w.%+-]+@[a-z\d.-]+\.[a-z]{2,}/gi, '[redacted]'],
   // In quotes, a path may contain spaces.
   [new RegExp(`(["'\`])${PATH_START}[^"'\`]+\\1`, 'g'), '$1[redacted-path]$1'],
+  [new RegExp(`(["'\`])${FIRST_FOLDER}[^"'\`]*${FILE_END}\\1`, 'g'), '$1[redacted-path]$1'],
+  [new RegExp(`(${SYSTEM_CALL} )'/[^']+'`, 'g'), "$1'[redacted-path]'"],
   [new RegExp(`${PATH_START}[^\\s"'\`,)]+`, 'g'), '[redacted-path]'],
+  [
+    new RegExp(
+      `(?<=^|[\\s"'\`(=])(?<!\\b(?:GET|HEAD|POST|PUT|PATCH|DELETE) )${FIRST_FOLDER}[^\\s"'\`,):]*${FILE_END}`,
+      'g',
+    ),
+    '[redacted-path]',
+  ],
   [
     /(?:https?:\/\/)?(?:localhost|127(?:\.\d+){3}|\[?::1\]?):\d+(?:\/[^\s"'`,)]*[^\s"'`,):.])?/g,
     'this computer',
