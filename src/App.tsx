@@ -13,7 +13,7 @@ import { watchLinks } from './links/index.ts';
 import { Onboarding } from './onboarding/Onboarding.tsx';
 import { useTutorialView } from './onboarding/tutorial-view.ts';
 import { startProviderKeys } from './providers/provider-keys.ts';
-import { resumeGenerations } from './queue/index.ts';
+import { followClosedTabs, resumeGenerations } from './queue/index.ts';
 import { ApiProvidersModal } from './screens/api-providers/ApiProvidersModal.tsx';
 import { FeedbackDialog } from './screens/feedback/FeedbackDialog.tsx';
 import { SettingsModal } from './screens/settings/SettingsModal.tsx';
@@ -45,6 +45,7 @@ export default function App({ session }: { session: DesktopAuth }) {
   const accountId = user?.firebaseUid || user?.id;
   useEffect(project.watch, []);
   useEffect(followOtherTabs, []);
+  useEffect(followClosedTabs, []);
   useEffect(keepReferencesInStep, []);
   useEffect(watchLinks, []);
   const { beforeLeaving } = session;

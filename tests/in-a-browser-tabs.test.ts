@@ -213,8 +213,11 @@ test('each tab keeps its own waiting orders, and takes over those of a closed on
   expect([await waiting(page, 1), await waiting(second, 0)]).toEqual([false, false]);
 
   await page.close();
-  await second.reload();
-  await expect.poll(() => waiting(second, 0)).toBe(true);
+  const waitsHere = async () => {
+    await comeToFront(second);
+    return waiting(second, 0);
+  };
+  await expect.poll(waitsHere).toBe(true);
   await second.getByTestId('queue-history-button').click();
   await second.getByTestId('queue-generate-button').click();
   await expect.poll(() => picture(second).count()).toBe(2);

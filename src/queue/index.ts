@@ -10,7 +10,7 @@ import {
 } from '../backend/generation.ts';
 import { freezeFrame, saveMedia, trimAudio, trimVideo } from '../backend/media.ts';
 import { queueStorage } from '../backend/queue-storage.ts';
-import { holdQueue } from '../backend/shell.ts';
+import { holdQueue, takeLeftQueues } from '../backend/shell.ts';
 import { refuseOrder } from '../document/changes/node-order.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
@@ -134,6 +134,23 @@ generationQueue.store.subscribe(async ({ workflowId, jobs }, left) => {
   const own = waiting.find((queue) => queue.workflowId === left.workflowId);
   if (own) showNote(describeWaiting(own));
 });
+
+const LOOK_FOR_LEFT_JOBS_MS = 30_000;
+
+/** In a browser, goes on with the generations that closed tabs have left for the open project. */
+export function followClosedTabs() {
+  if (window.morlavex) return;
+  const look = () => {
+    const { workflowId } = generationQueue.store.getState();
+    if (workflowId) takeLeftQueues(workflowId, generationQueue.takeOver);
+  };
+  const timer = setInterval(look, LOOK_FOR_LEFT_JOBS_MS);
+  window.addEventListener('focus', look);
+  return () => {
+    clearInterval(timer);
+    window.removeEventListener('focus', look);
+  };
+}
 
 const { triggerQueue, cancelQueueNode } = generationQueue;
 

@@ -76,9 +76,9 @@ export function createLauncher({ canvas, queue, generator, afterDrawing }: Launc
       session = { launched: new Set(), resumed: new Set() };
     },
 
-    /** Marks the jobs that were unfinished when the project was last closed. */
+    /** Marks jobs that were unfinished when their window or tab was closed. */
     resume(jobIds: readonly string[]) {
-      if (session) session.resumed = new Set(jobIds);
+      if (session) session.resumed = new Set([...session.resumed, ...jobIds]);
     },
 
     /** Ignores the results of all generations that are still running. */

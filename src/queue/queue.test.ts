@@ -6,7 +6,7 @@ import { indexNodes } from '../document/node-index.ts';
 import { blockGeneration } from './generation-gate.ts';
 import { isExecuting } from './queue-job.ts';
 import { describeWait } from './queue-waits.ts';
-import { asSaved, createFakeProvider, createFakeStorage, openWindow } from './testing.ts';
+import { asSaved, createFakeProvider, createFakeStorage, openWindow, settled } from './testing.ts';
 
 beforeEach(() => {
   vi.spyOn(console, 'debug').mockReturnValue();
@@ -389,6 +389,29 @@ test('after a restart a running job goes on under its id, and a queued one waits
   await provider.finish(`${runId}:b`);
   expect(isExecuting(after.queue.store.getState())).toBe(false);
   expect(provider.jobs.size).toBe(4);
+});
+
+test('an open tab goes on with what a closed one has left, and orders nothing twice', async () => {
+  const closed = await openWindow(chain);
+  const { provider } = closed;
+  const open = await openWindow(chain, { provider });
+  const { runId } = closed.queue.triggerQueue(all);
+  closed.queue.close();
+  await settled();
+  const [left = ''] = closed.storage.texts.values();
+  const own = open.queue.triggerQueue({ targetNodeId: 'other' });
+  const ordered = [`${runId}:a`, `${runId}:other`, `${own.runId}:other`];
+  expect([...provider.jobs.keys()]).toEqual(ordered);
+
+  expect(open.queue.takeOver(left)).toBe(true);
+  expect(open.queue.takeOver(left)).toBe(true);
+  expect(open.states().toSorted()).toEqual(['a running', 'b queued', 'c queued', 'other running']);
+  expect([...provider.jobs.keys()]).toEqual(ordered);
+  await provider.finish(`${runId}:a`);
+  expect(open.node('a').status).toBe('success');
+  expect(open.node('b').status).toBe('loading');
+  open.canvas.edit({ kind: 'remove', ids: ['c'] });
+  expect(open.queue.takeOver(left)).toBe(false);
 });
 
 test('the queue still knows after a restart which orders were sent', async () => {

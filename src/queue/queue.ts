@@ -7,6 +7,7 @@ import type { QueueStorage } from './queue-snapshot.ts';
 import { createQueueStore } from './queue-store.ts';
 import { createRemovedNodes } from './removed-nodes.ts';
 import { createRequests } from './requests.ts';
+import { takeOverJobs } from './take-over-jobs.ts';
 
 export interface PromptImprovements {
   isRunning(nodeId: string): boolean;
@@ -48,6 +49,8 @@ export function createQueue(
 
     ...createRequests(canvas, queue, afterDrawing),
     ...createCancelling({ canvas, queue, generator, removed }),
+
+    takeOver: (left: string) => takeOverJobs(left, { canvas, queue, launcher }),
 
     noteLateResult: (jobId: string) => queue.handle({ kind: 'late', jobId }),
 

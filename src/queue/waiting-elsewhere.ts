@@ -22,6 +22,6 @@ export function describeWaiting(queue: WaitingQueue) {
   const { title = 'Untitled', count } = queue;
   const waiting = countWithNoun(count, 'generation waits', 'generations wait');
   return isOpen(queue)
-    ? `${waiting} since another tab was closed. Load this page again to go on with them.`
+    ? `${waiting} since another tab was closed. This tab takes over within a minute.`
     : `${waiting} until your other project “${title}” is open again.`;
 }

@@ -12,7 +12,7 @@ import { serviceHandlers } from './services.ts';
 import { tab, tabIsKnown } from './tab.ts';
 
 export { finishOrders } from './managed-generations.ts';
-export { holdQueue } from './queues.ts';
+export { holdQueue, takeLeftQueues } from './queues.ts';
 
 export type BrowserHandlers = {
   [Name in RequestName]?: (payload: Payload<Name>) => Answer<Name> | Promise<Answer<Name>>;

@@ -47,3 +47,27 @@ test('a tab takes over the orders that another has left, but none that are under
   await vi.waitFor(async () => expect(idsIn(await second.openQueue('film'))).toEqual(['c', 'b']));
   expect(idsIn(await first.openQueue('film'))).toEqual([]);
 });
+
+test('an open project gets what a closed tab has left, but not from one that is only loaded again', async () => {
+  const [open, other] = [await openTab(), await openTab()];
+  const added: string[] = [];
+  const look = () => open.takeLeftQueues('play', (queue) => added.push(...idsIn(queue)) > 0);
+  await open.openQueue('play');
+  await other.openQueue('play');
+  other.storeQueue('play', textOf(job('a', 'fox', '1')));
+  await look();
+  other.holdQueue(undefined);
+  await vi.waitFor(async () => expect(await open.countWaiting('play')).toBe(1));
+  await look();
+  expect(idsIn(await other.openQueue('play'))).toEqual(['a']);
+  await look();
+  expect(added).toEqual([]);
+
+  other.holdQueue(undefined);
+  await vi.waitFor(async () => expect(await open.countWaiting('play')).toBe(1));
+  await look();
+  await look();
+  await look();
+  expect(added).toEqual(['a']);
+  expect(idsIn(await other.openQueue('play'))).toEqual([]);
+});

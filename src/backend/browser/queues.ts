@@ -90,25 +90,46 @@ function addJobs(own: SavedQueue | undefined, other: SavedQueue): SavedQueue {
   };
 }
 
+/** Two tabs that look at the same time must not both take the same jobs. */
+const takeInTurn = (workflowId: string, take: () => Promise<void>) =>
+  navigator.locks.request(`morlavex.queue:${workflowId}`, take);
+
+/** Moves the queue of another tab to this one. Without room for it, it stays where it is. */
+function takeOver(key: string, workflowId: string) {
+  const left = read(key);
+  const own = queueKey(workflowId);
+  try {
+    if (left) storeInBrowser(own, JSON.stringify(addJobs(read(own), left)));
+    localStorage.removeItem(key);
+  } catch {}
+}
+
 /** The queue with which a project opens in this tab. It takes over what other tabs have left. */
 export async function openQueue(workflowId: string) {
   const own = queueKey(workflowId);
   if (releases.has(workflowId)) return localStorage.getItem(own);
-  // Two tabs that open the project at the same time must not both take the same jobs.
-  await navigator.locks.request(`morlavex.queue:${workflowId}`, async () => {
+  await takeInTurn(workflowId, async () => {
     await hold(workflowId);
-    for (const key of await findLeftQueues(workflowId)) {
-      const left = read(key);
-      try {
-        if (left) storeInBrowser(own, JSON.stringify(addJobs(read(own), left)));
-        localStorage.removeItem(key);
-      } catch {
-        // Without room for it, the queue stays where it is.
-      }
-    }
+    for (const key of await findLeftQueues(workflowId)) takeOver(key, workflowId);
   });
   return localStorage.getItem(own);
 }
+
+let leftBefore: readonly string[] = [];
+
+/**
+ * Gives the open project the queues that other tabs have left since. `add` answers whether it has taken the
+ * jobs. A tab that is only loaded again wants its own back, so a queue has to be left in two calls in a row.
+ */
+export const takeLeftQueues = (workflowId: string, add: (queue: string) => boolean) =>
+  takeInTurn(workflowId, async () => {
+    const left = await findLeftQueues(workflowId);
+    for (const key of left) {
+      const queue = leftBefore.includes(key) && localStorage.getItem(key);
+      if (queue && releases.has(workflowId) && add(queue)) takeOver(key, workflowId);
+    }
+    leftBefore = left;
+  });
 
 /** The jobs of a project in all tabs, as one queue. */
 export function readQueue(workflowId: string) {

@@ -1,0 +1,40 @@
+import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
+import type { Canvas } from '../document/store.ts';
+import type { Launcher } from './launcher.ts';
+import { isLive } from './queue-job.ts';
+import { readSnapshot } from './queue-snapshot.ts';
+import type { QueueStore } from './queue-store.ts';
+import { restoreQueue } from './restore-queue.ts';
+
+interface TakeOverOptions {
+  canvas: Canvas;
+  queue: QueueStore;
+  launcher: Launcher;
+}
+
+/**
+ * Adds the jobs that a closed tab has left to the open queue, which goes on with them. They keep their ids,
+ * so that nothing is ordered again. A node that this queue already generates needs no second job. False if
+ * the project doesn't contain all of their nodes yet.
+ */
+export function takeOverJobs(left: string, { canvas, queue, launcher }: TakeOverOptions) {
+  const state = queue.store.getState();
+  const snapshot = readSnapshot({ getItem: () => left }, state.workflowId ?? '');
+  const { nodes } = canvas.getState();
+  if (!snapshot?.queue.every((job) => !isLive(job) || findNodeOrStack(job.nodeId, nodes))) {
+    return false;
+  }
+  const restored = restoreQueue(snapshot, nodes, new Date().toISOString());
+  const known = new Set(state.jobs.map(({ jobId }) => jobId));
+  const busy = new Set(state.jobs.filter(isLive).map(({ nodeId }) => nodeId));
+  const added = restored.state.jobs.filter(
+    (job) => !known.has(job.jobId) && !(isLive(job) && busy.has(job.nodeId)),
+  );
+  const live = added.filter(isLive);
+  launcher.resume(live.map(({ jobId }) => jobId));
+  const jobs = [...state.jobs, ...added].toSorted((a, b) => a.order - b.order);
+  const patches = live.map(({ nodeId }) => [nodeId, restored.patches.get(nodeId) ?? {}] as const);
+  queue.install({ jobs, runs: [...state.runs, ...restored.state.runs] }, new Map(patches));
+  queue.refresh();
+  return true;
+}
