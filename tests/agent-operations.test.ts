@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { z } from 'zod';
 import { getNewAgentAISDKTools } from '../server/new-agent/tools/tool-contract.ts';
-import { toolCallToOperation } from '../src/agents/tool-operation.ts';
+import { toolCallToOperation } from '../src/agents/tools/tool-operation.ts';
 import { CanvasOperation } from '../src/document/transactions/transaction-schema.ts';
 import { createRandom, type Random } from './kit/random.ts';
 

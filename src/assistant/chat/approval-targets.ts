@@ -6,7 +6,7 @@ import type { AgentToolCall } from '../../../shared/agent/run.ts';
 import { fieldsOf, filledTextOf } from '../../../shared/fields.ts';
 import { findImageModel, findVideoModel } from '../../../shared/providers.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { parseStringList } from '../../agents/tool-operation.ts';
+import { parseStringList } from '../../agents/tools/tool-operation.ts';
 
 export interface ApprovalTarget {
   nodeId?: string;

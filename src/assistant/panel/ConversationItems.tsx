@@ -2,7 +2,7 @@ import { memo, useEffect, useState } from 'react';
 import { useStore } from 'zustand';
 import { isHiddenAgentToolCall } from '../../../shared/agent/agent-tool-presentation.ts';
 import { countWithNoun } from '../../../shared/count.ts';
-import { isQueuedBy } from '../../agents/canvas-tools.ts';
+import { isQueuedBy } from '../../agents/tools/agent-orders.ts';
 import { generationQueue } from '../../queue/index.ts';
 import { isLive } from '../../queue/queue-job.ts';
 import { Button } from '../../ui/button.tsx';

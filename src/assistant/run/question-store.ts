@@ -1,4 +1,4 @@
-import type { AskedNodes } from '../../agents/asked-nodes.ts';
+import type { AskedNodes } from '../../agents/tools/asked-nodes.ts';
 import { type AssistantStorage, storedList } from './stored-list.ts';
 
 const MOST_KEPT = 20;

@@ -10,7 +10,7 @@ import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts
 import type { AgentRunEvent, AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
 import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { fieldsOf, withoutUndefined } from '../../../shared/fields.ts';
-import type { AskedNodes } from '../../agents/asked-nodes.ts';
+import type { AskedNodes } from '../../agents/tools/asked-nodes.ts';
 
 export type ToolCardStatus = 'approval' | 'pending' | 'running' | 'completed' | 'error';
 

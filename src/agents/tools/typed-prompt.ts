@@ -1,4 +1,4 @@
-import type { CanvasOperation } from '../document/transactions/transaction-schema.ts';
+import type { CanvasOperation } from '../../document/transactions/transaction-schema.ts';
 
 /**
  * Removes the new prompt for a node from an update, because the person is typing in that node.

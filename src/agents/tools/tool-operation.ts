@@ -1,6 +1,6 @@
-import type { NodeRef } from '../../shared/agent/node-schema.ts';
-import { fieldsOf } from '../../shared/fields.ts';
-import type { CanvasOperation } from '../document/transactions/transaction-schema.ts';
+import type { NodeRef } from '../../../shared/agent/node-schema.ts';
+import { fieldsOf } from '../../../shared/fields.ts';
+import type { CanvasOperation } from '../../document/transactions/transaction-schema.ts';
 
 /** The operation of a tool call, not checked yet. Undefined for tools that change nothing. */
 export function toolCallToOperation(toolName: string, input: unknown) {

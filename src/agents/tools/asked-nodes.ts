@@ -1,5 +1,5 @@
-import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
-import type { CanvasOperation } from '../document/transactions/transaction-schema.ts';
+import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { CanvasOperation } from '../../document/transactions/transaction-schema.ts';
 
 /**
  * The nodes in a question to the person, with the time of their latest generation. They are compared

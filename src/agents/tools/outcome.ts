@@ -1,0 +1,6 @@
+import type { AgentToolResult } from '../../../shared/agent/run.ts';
+
+/** The result of a tool call, apart from the names of the call. */
+export type Outcome = Omit<AgentToolResult, 'toolCallId' | 'toolName'>;
+
+export const refuse = (error: string): Outcome => ({ ok: false, error });
