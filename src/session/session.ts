@@ -1,7 +1,8 @@
 import { messageOf } from '../../shared/failure.ts';
 import type { PageBridge } from '../../shared/page-bridge.ts';
 import { createManagedProviderPolling } from './managed-provider-polling.ts';
-import { createSessionCore, type SessionDependencies } from './session-core.ts';
+import { createSessionCore } from './session-core.ts';
+import type { SessionDependencies } from './session-dependencies.ts';
 import { isAccountReady } from './session-state.ts';
 import { type BrowserSignInSettings, createSignInActions } from './sign-in-actions.ts';
 import { VERIFIED_SESSION_KEY } from './verified-session.ts';

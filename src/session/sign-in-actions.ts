@@ -1,8 +1,10 @@
 import type { AccountSession, ManagedProvider } from '../../shared/account-session.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import type { BrowserAuthPayload } from '../../shared/page-bridge.ts';
+import { createSteps } from '../../shared/steps.ts';
 import { forgetAccount } from '../backend/kept-for-account.ts';
-import type { SessionCore, SessionDependencies } from './session-core.ts';
+import type { SessionCore } from './session-core.ts';
+import type { SessionDependencies } from './session-dependencies.ts';
 import { isAccountReady } from './session-state.ts';
 
 export interface BrowserSignInSettings {
@@ -22,7 +24,7 @@ export function createSignInActions(
   hasWayBack: boolean,
 ) {
   const { getState, setState } = store;
-  let newestAttempt = 0;
+  const attempts = createSteps();
   /** The last used sign-in link, since the shell may deliver the same one twice. */
   let usedLink: string | undefined;
   /**
@@ -32,8 +34,7 @@ export function createSignInActions(
 
   /** Runs one sign-in. The shell forgets the previous account first. */
   async function attempt(fallback: string, enter: () => Promise<unknown>, staysBusy = false) {
-    const thisAttempt = ++newestAttempt;
-    const isNewest = () => thisAttempt === newestAttempt;
+    const isNewest = attempts.begin();
     setState({ isBusy: true, error: null });
     try {
       await resetSession();
@@ -145,7 +146,7 @@ export function createSignInActions(
       // unfinished work.
       const isLeavingCanvas = prepareSignOut !== undefined;
       if (prepareSignOut && !(await prepareSignOut())) return;
-      newestAttempt++;
+      attempts.begin();
       usedLink = undefined;
       const cleared = resetSession();
       if (isLeavingCanvas) forgetAccount();
