@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process';
-import type { ManagedProviderBootstrap } from '../server/services/providers/managed-provider-credentials.ts';
+import type { ManagedProviderBootstrap } from '../server/services/providers/managed-account/account-keys.ts';
 import { messageOf } from '../shared/failure.ts';
 import { createSupervisor, onLine } from './supervisor.ts';
 

@@ -4,11 +4,13 @@ import type { Handlers } from '../../shared/ipc-contracts.ts';
 import { buildAuthHeaders } from '../../shared/services/auth-headers.ts';
 import { voiceFileName } from '../../shared/voice-file-name.ts';
 import { withoutTrailingSlashes } from '../../shared/without-trailing-slashes.ts';
+import type {
+  KeyedAccountSession,
+  ManagedProviderBootstrap,
+} from '../services/providers/managed-account/account-keys.ts';
 import {
   clearManagedProviderCredentials,
   installManagedProviderBootstrap,
-  type KeyedAccountSession,
-  type ManagedProviderBootstrap,
 } from '../services/providers/managed-provider-credentials.ts';
 import { callAuthBackend, isObject, resolveAuthBackendBaseUrl } from './auth-backend.ts';
 import { audioDataUrlToBlob } from './voice-recording.ts';

@@ -1,8 +1,6 @@
 import type { ProjectAccount } from '../../shared/library-documents.ts';
-import {
-  installManagedProviderBootstrap,
-  type ManagedProviderBootstrap,
-} from '../services/providers/managed-provider-credentials.ts';
+import type { ManagedProviderBootstrap } from '../services/providers/managed-account/account-keys.ts';
+import { installManagedProviderBootstrap } from '../services/providers/managed-provider-credentials.ts';
 
 /** The signed-in session. The shell keeps a copy for the next process, in case this one crashes. */
 export interface HeldSession {

@@ -7,7 +7,7 @@ import type {
 import type { BackendAddress } from '../../shared/contracts/shell.ts';
 import type { PageEvents } from '../../shared/page-bridge.ts';
 import type { UpdateState } from '../../shared/update-state.ts';
-import type { ManagedProviderBootstrap } from '../services/providers/managed-provider-credentials.ts';
+import type { ManagedProviderBootstrap } from '../services/providers/managed-account/account-keys.ts';
 import type { HeldSession } from './held-session.ts';
 
 /** The services of the shell for the process that answers the page's requests. */

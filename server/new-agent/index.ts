@@ -1,11 +1,11 @@
 import { messageOf } from '../../shared/failure.ts';
 import type { GenerationJobs } from '../db/generation-jobs.ts';
 import type { NewAgentChatRepository } from '../db/new-agent-chat.ts';
+import type { SignInContext } from '../services/providers/managed-account/account-service.ts';
 import {
   getManagedProviderPollingContext,
   repairManagedProviderCredentials,
   requireAgentDataConsent,
-  type SignInContext,
 } from '../services/providers/managed-provider-credentials.ts';
 import { generateConversationTitle } from './conversation-title.ts';
 import { createManagedAgentModel } from './model/index.ts';

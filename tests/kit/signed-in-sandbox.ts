@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { startCloud } from '../../sandbox/cloud/server.ts';
 import { startGateway } from '../../sandbox/gateway/server.ts';
+import type { KeyedAccountSession } from '../../server/services/providers/managed-account/account-keys.ts';
 import {
   clearManagedProviderCredentials,
   installManagedProviderBootstrap,
-  type KeyedAccountSession,
 } from '../../server/services/providers/managed-provider-credentials.ts';
 
 /** Starts the account service and the model gateway, and signs an account in as the shell does. */

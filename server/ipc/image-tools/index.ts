@@ -1,14 +1,12 @@
-import {
-  createImageTools as createTools,
-  type Person,
-} from '../../../shared/managed-media/image-tools/index.ts';
+import type { Person } from '../../../shared/managed-media/image-tools/image-tool-host.ts';
+import { createImageTools as createTools } from '../../../shared/managed-media/image-tools/index.ts';
 import { saveAssetHistoryItem } from '../../services/library/asset-history-store.ts';
 import { mediaFoldersOf } from '../../services/library/library-dir.ts';
 import { requireRoomForPicture } from '../../services/library/room-for-picture.ts';
+import type { ManagedCredential } from '../../services/providers/managed-account/account-keys.ts';
 import {
   getManagedProviderCredential,
   getManagedProviderPollingContext,
-  type ManagedCredential,
   onManagedCredentials,
   repairManagedProviderCredentials,
 } from '../../services/providers/managed-provider-credentials.ts';

@@ -6,11 +6,11 @@ import {
   allowlistedGatewayMetadata,
   gatewayMetadataHeader,
 } from '../../../shared/gateway-metadata.ts';
+import type { ManagedCredential } from '../../services/providers/managed-account/account-keys.ts';
 import {
   getManagedProviderCredential,
   hasSignedOut,
   isOfAnotherAccount,
-  type ManagedCredential,
   repairManagedProviderCredentials,
 } from '../../services/providers/managed-provider-credentials.ts';
 import { mayUseLocalGateway, resolveNewAgentRuntimeConfig } from './local-gateway.ts';

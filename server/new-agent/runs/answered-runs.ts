@@ -1,4 +1,4 @@
-import type { SignInContext } from '../../services/providers/managed-provider-credentials.ts';
+import type { SignInContext } from '../../services/providers/managed-account/account-service.ts';
 import type { RunStore } from '../store/run-store.ts';
 import { needsContinuation } from './live-run.ts';
 import type { RunLoop } from './run-loop.ts';

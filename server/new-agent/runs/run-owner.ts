@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { textOf } from '../../../shared/fields.ts';
-import type { SignInContext } from '../../services/providers/managed-provider-credentials.ts';
+import type { SignInContext } from '../../services/providers/managed-account/account-service.ts';
 import { readTokenClaims } from '../../utils/token-claims.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 

@@ -1,7 +1,5 @@
-import type {
-  requireAgentDataConsent,
-  SignInContext,
-} from '../../services/providers/managed-provider-credentials.ts';
+import type { SignInContext } from '../../services/providers/managed-account/account-service.ts';
+import type { requireAgentDataConsent } from '../../services/providers/managed-provider-credentials.ts';
 import { getNewAgentStreamOptions, type ManagedModelOptions } from '../model/index.ts';
 import type { ManagedAgentModel, ModelMessage, ModelRequest } from '../model-parts.ts';
 import { liveRunOf } from '../runs/live-run.ts';

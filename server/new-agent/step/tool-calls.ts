@@ -8,7 +8,7 @@ import {
 import { FRONTEND_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
 import { turnIntentForCall } from '../../../shared/agent/turn-intent-for-call.ts';
 import { messageOf } from '../../../shared/failure.ts';
-import type { SignInContext } from '../../services/providers/managed-provider-credentials.ts';
+import type { SignInContext } from '../../services/providers/managed-account/account-service.ts';
 import type { ModelPart } from '../model-parts.ts';
 import { liveRunOf } from '../runs/live-run.ts';
 import { signInOf } from '../runs/run-owner.ts';

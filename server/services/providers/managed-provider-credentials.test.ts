@@ -1,10 +1,8 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ManagedScope } from '../../../shared/account-session.ts';
 import { type ServiceAnswer, startLocalService } from '../../../shared/testing/local-service.ts';
-import {
-  createManagedProviderCredentials,
-  type KeyedAccountSession,
-} from './managed-provider-credentials.ts';
+import type { KeyedAccountSession } from './managed-account/account-keys.ts';
+import { createManagedProviderCredentials } from './managed-provider-credentials.ts';
 
 type Provider = KeyedAccountSession['managedProvider'];
 
