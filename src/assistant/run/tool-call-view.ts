@@ -1,0 +1,81 @@
+import {
+  friendlyToolProgress,
+  isHiddenAgentToolCall,
+} from '../../../shared/agent/agent-tool-presentation.ts';
+import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
+import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
+import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
+import { type ProgressTask, upsertProgressTask } from '../trace/progress.ts';
+import {
+  changesNodes,
+  findCard,
+  labelsForToolCall,
+  refreshApprovalCardLabels,
+  type ToolCard,
+  upsertToolCard,
+} from '../trace/tool-cards.ts';
+import type { AssistantStore, FollowedRun } from './state.ts';
+
+export type ToolCallView = ReturnType<typeof createToolCallView>;
+
+/** Shows tool calls in the conversation: as cards, and as lines in the list of steps. */
+export function createToolCallView(
+  store: AssistantStore,
+  currentContext: () => AgentCanvasContext | undefined,
+) {
+  const { getState, setState } = store;
+  const isFollowed = ({ runId }: FollowedRun) => getState().run?.runId === runId;
+
+  /**
+   * Shows the state of a call. When its run is no longer followed, the result doesn't belong in the open
+   * conversation.
+   */
+  function showCard(toolCall: AgentToolCall, run: FollowedRun, change: Partial<ToolCard>) {
+    const { runId } = run;
+    const existing = findCard(getState().toolCards, toolCall.toolCallId, runId);
+    if (!existing && !isFollowed(run)) return;
+    const order = existing?.order ?? store.takeOrder();
+    setState(({ toolCards }) => {
+      const nodeLabels = labelsForToolCall(currentContext(), toolCards, toolCall, change.result);
+      const card = { toolCall, runId, status: 'pending' as const, order, nodeLabels, ...change };
+      const changed = upsertToolCard(toolCards, card);
+      return {
+        toolCards: changesNodes(toolCall)
+          ? refreshApprovalCardLabels(changed, nodeLabels)
+          : changed,
+      };
+    });
+  }
+
+  function showLine(
+    toolCall: AgentToolCall,
+    run: FollowedRun,
+    status: ProgressTask['status'],
+    text?: string,
+  ) {
+    const card = findCard(getState().toolCards, toolCall.toolCallId, run.runId);
+    const id = `tool:${toolCall.toolCallId}`;
+    const isOfTurn = isFollowed(run) || getState().tasks.some((task) => task.id === id);
+    if (!card || !isOfTurn || isHiddenAgentToolCall(toolCall)) return;
+    const shownStatus = status === 'pending' ? 'approval' : status;
+    const task = {
+      id,
+      text: text ?? friendlyToolProgress(toolCall, shownStatus, card.nodeLabels, card.result),
+      status,
+    };
+    setState(({ tasks }) => ({ tasks: upsertProgressTask(tasks, task) }));
+  }
+
+  function showResult(toolCall: AgentToolCall, run: FollowedRun, result: AgentToolResult) {
+    if (isUserRejectedResult(result)) {
+      const settled = { error: undefined, approvalReason: undefined };
+      showCard(toolCall, run, { status: 'completed', result, ...settled });
+      return showLine(toolCall, run, 'skipped', 'Canvas change skipped');
+    }
+    const status = result.ok ? 'completed' : 'error';
+    showCard(toolCall, run, { status, result, error: result.error });
+    showLine(toolCall, run, status);
+  }
+
+  return { showCard, showLine, showResult };
+}
