@@ -1,4 +1,5 @@
 import { create } from 'zustand';
+import { createSteps } from '../../shared/steps.ts';
 
 /**
  * What the page keeps belongs to the signed-in account or to the window, whoever uses it. Each store
@@ -6,7 +7,7 @@ import { create } from 'zustand';
  * another one signs in after a session that has ended by itself.
  */
 const forgetters = new Set<() => void>();
-let changes = 0;
+const changes = createSteps();
 /** The account whose work this page holds. */
 let owner: string | undefined;
 
@@ -66,10 +67,7 @@ export function createAccountStore<State>(initial: () => State) {
 export const forgetWithAccount = (forget: () => void) => void forgetters.add(forget);
 
 /** Returns a function that tells whether the account is still the same. */
-export function watchAccount() {
-  const before = changes;
-  return () => before === changes;
-}
+export const watchAccount = changes.watch;
 
 /**
  * Removes what the page keeps of other accounts. Must be called before anything is shown to this one.
@@ -89,7 +87,7 @@ export function forgetAccount() {
 }
 
 function emptyPage() {
-  changes += 1;
+  changes.begin();
   for (const forget of forgetters) {
     try {
       forget();

@@ -1,4 +1,5 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
+import { createSteps } from '../../shared/steps.ts';
 import { forgetWithAccount } from '../backend/kept-for-account.ts';
 import { callShell } from '../backend/shell.ts';
 import { changeProvider, useProviderStatuses, type XaiAuthMethod } from './provider-status.ts';
@@ -6,23 +7,19 @@ import { changeProvider, useProviderStatuses, type XaiAuthMethod } from './provi
 const POLL_MS = 2000;
 const MOST_POLLS = 150;
 
-/** A sign-in that was given up must not speak for the next one. */
-let attempt = 0;
-forgetWithAccount(() => {
-  attempt += 1;
-});
+/** The sign-ins. One that was given up must not show its result. */
+const attempts = createSteps();
+forgetWithAccount(() => void attempts.begin());
 
 /** Signs in with an xAI account in the browser. It goes on when the window that asked has closed. */
 export async function connectSuperGrok() {
-  attempt += 1;
-  const mine = attempt;
-  const isOver = () => mine !== attempt;
+  const isAwaited = attempts.begin();
   changeProvider('xai', { oauthConnecting: true, error: undefined });
   try {
     const { authUrl } = await callShell('xai-sign-in-start');
-    if (isOver()) return;
+    if (!isAwaited()) return;
     await callShell('open-in-browser', { url: authUrl });
-    const account = await waitForAccount(isOver);
+    const account = await waitForAccount(isAwaited);
     if (!account) return;
     changeProvider('xai', {
       status: 'valid',
@@ -34,7 +31,7 @@ export async function connectSuperGrok() {
       connectedAt: Date.now(),
     });
   } catch (error) {
-    if (isOver()) return;
+    if (!isAwaited()) return;
     changeProvider('xai', {
       status: hasKey() ? 'valid' : 'invalid',
       oauthConnecting: false,
@@ -43,12 +40,12 @@ export async function connectSuperGrok() {
   }
 }
 
-async function waitForAccount(isOver: () => boolean) {
+async function waitForAccount(isAwaited: () => boolean) {
   for (let poll = 0; poll < MOST_POLLS; poll += 1) {
     await new Promise((done) => setTimeout(done, POLL_MS));
-    if (isOver()) return undefined;
+    if (!isAwaited()) return undefined;
     const account = await callShell('xai-sign-in-status');
-    if (isOver()) return undefined;
+    if (!isAwaited()) return undefined;
     if (account.connected) return account;
     if (account.loginStatus === 'error') throw new Failure(account.error || 'xAI login failed');
   }
@@ -75,7 +72,7 @@ export async function disconnectSuperGrok() {
     changeProvider('xai', { error: messageOf(error) || 'Failed to disconnect SuperGrok' });
     return;
   }
-  attempt += 1;
+  attempts.begin();
   changeProvider('xai', {
     status: hasKey() ? 'valid' : 'idle',
     authMethod: hasKey() ? 'api-key' : undefined,

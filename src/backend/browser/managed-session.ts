@@ -4,6 +4,7 @@ import {
   getMorlavexManagedMediaModel,
   MORLAVEX_MANAGED_MEDIA_MODELS,
 } from '../../../shared/morlavex-managed-models.ts';
+import { createSteps } from '../../../shared/steps.ts';
 
 interface Credential {
   apiKey?: string;
@@ -19,11 +20,11 @@ interface WebManagedSession {
 
 /** The keys for the managed models. They are kept in memory only, and never stored. */
 let held: WebManagedSession | undefined;
-let changes = 0;
+const accounts = createSteps();
 
 /** Forgets the keys when the account signs out or changes. */
 export function forgetManagedSession() {
-  changes += 1;
+  accounts.begin();
   held = undefined;
 }
 
@@ -32,12 +33,12 @@ export function forgetManagedSession() {
  * the answer and keeps them, unless the account has changed meanwhile.
  */
 export function prepareManagedSession() {
-  const asked = changes;
+  const isSameAccount = accounts.watch();
   return ({ managedProvider, ...session }: AccountSession): AccountSession => {
     if (!managedProvider) return session;
     const { credentials, ...provider } = managedProvider;
     const { status, baseUrl = '', userId = session.user?.id ?? '', managedModels = [] } = provider;
-    if (status === 'ready' && credentials && asked === changes) {
+    if (status === 'ready' && credentials && isSameAccount()) {
       const providerSessions = credentials as WebManagedSession['providerSessions'];
       held = { baseUrl, userId, managedModels, providerSessions };
       notifyReady();

@@ -1,4 +1,5 @@
 import { messageOf } from '../../../shared/failure.ts';
+import { createSteps } from '../../../shared/steps.ts';
 import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { type Blueprint, placeBlueprint } from '../../document/files/blueprints.ts';
 import { moveAllClear } from '../../document/places/free-place.ts';
@@ -24,7 +25,7 @@ export const useBlueprintPlacing = createAccountStore<Placing>(() => ({
 }));
 const { getState, setState } = useBlueprintPlacing;
 
-let asked = 0;
+const requests = createSteps();
 
 async function fetchOrTell(id: string) {
   try {
@@ -37,17 +38,16 @@ async function fetchOrTell(id: string) {
 
 /** Loads a blueprint and starts placing it: its preview follows the pointer. */
 export async function startPlacingBlueprint(id: string) {
-  asked += 1;
-  const request = asked;
+  const isAwaited = requests.begin();
   const point = toCanvas(middleOfView(), canvas.getState().viewport);
   const blueprint = await fetchOrTell(id);
-  if (blueprint && request === asked) setState({ blueprint, point });
+  if (blueprint && isAwaited()) setState({ blueprint, point });
 }
 
 export const moveBlueprint = (point: CanvasPoint) => setState({ point });
 
 export function stopPlacingBlueprint() {
-  asked += 1;
+  requests.begin();
   setState({ blueprint: undefined });
 }
 

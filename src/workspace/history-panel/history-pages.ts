@@ -1,5 +1,6 @@
 import { messageOf } from '../../../shared/failure.ts';
 import type { AssetHistoryItem, AssetHistoryPage } from '../../../shared/library-documents.ts';
+import { createSteps } from '../../../shared/steps.ts';
 import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { callShell } from '../../backend/shell.ts';
 import { showAlert } from '../../ui/alerts.tsx';
@@ -59,18 +60,17 @@ export function openHistoryTab(tab: HistoryTab) {
   Promise.all(counting).catch((error) => console.error('Failed to fetch asset counts:', error));
 }
 
-let newest = 0;
+const requests = createSteps();
 
 async function loadPage() {
   const { tab, items: before } = getState();
-  newest += 1;
-  const request = newest;
+  const isNewest = requests.begin();
   setState({ loading: before.length === 0 ? 'first' : 'next' });
   const answer = await askForNext(tab, before).catch((error) => {
     console.error('Failed to fetch assets:', error);
   });
   // Another tab may have been opened since the request, or the same one again.
-  if (request !== newest) return;
+  if (!isNewest()) return;
   setState(({ items, hasMore }) => {
     const hasLoadFailed = items.length === 0;
     if (!answer) return { loading: undefined, hasLoadFailed, hasMore: hasMore && !hasLoadFailed };
