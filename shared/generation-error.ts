@@ -77,7 +77,7 @@ const explainedImage = /pika|could not generate|could not read/i;
 const tellsWhatToDo =
   /try again|choose |before you run it again|retry|re-attach|switch to|check the|add credit|provider settings/i;
 
-export interface GenerationErrorSource {
+interface GenerationErrorSource {
   message?: string;
   statusCode?: number;
   code?: unknown;

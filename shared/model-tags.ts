@@ -20,7 +20,7 @@ export interface ModelTag {
   kind?: 'image' | 'video';
 }
 
-export type ModelTagSegment = { type: 'text'; text: string } | ModelTag;
+type ModelTagSegment = { type: 'text'; text: string } | ModelTag;
 
 interface Range {
   start: number;

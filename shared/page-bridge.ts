@@ -54,7 +54,7 @@ export const pageEvents: Record<keyof PageEvents, { channel: string; isHeld?: tr
 export type MenuAction =
   'new-canvas' | 'save-canvas' | 'toggle-chat' | 'toggle-theme' | 'open-api-providers';
 
-export interface MenuActionEvent {
+interface MenuActionEvent {
   action: MenuAction;
 }
 

@@ -165,7 +165,7 @@ export interface StackedChild {
   order?: FrameInput['order'];
 }
 
-export interface ResultGeneration {
+interface ResultGeneration {
   resultUrl: string;
   providerGeneration: ProviderGeneration;
 }

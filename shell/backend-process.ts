@@ -19,8 +19,6 @@ interface BackendProcessOptions {
   onNotice?(text: string): void;
 }
 
-export type BackendProcess = ReturnType<typeof createBackendProcess>;
-
 /** Keeps the backend running and hands it the managed credentials. */
 export function createBackendProcess({
   spawnBackend,

@@ -4,8 +4,6 @@ import { pushToPage } from './page-events.ts';
 
 type Page = Pick<WebContents, 'send'>;
 
-export type DeepLinks = ReturnType<typeof createDeepLinks>;
-
 /**
  * Handles links such as `morlavex://…`, which bring a sign-in back from the system browser. The
  * last sign-in is kept until the page has taken it, since the link may arrive before there is a

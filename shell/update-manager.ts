@@ -35,8 +35,6 @@ interface Found {
 
 const ONLY_PACKAGED = 'Auto-update is disabled in development builds';
 
-export type UpdateManager = ReturnType<typeof createUpdateManager>;
-
 /** Checks for updates, downloads and installs them, and tells its listeners about each step. */
 export function createUpdateManager({
   loadUpdater = loadLibrary,

@@ -21,7 +21,7 @@ export interface Account {
 }
 
 export type GatewayScope = 'chat' | 'media' | 'reve';
-export interface GatewayKey {
+interface GatewayKey {
   apiKey: string;
   recoveryId?: string;
 }

@@ -14,8 +14,7 @@ import {
 
 export type Accounts = ReturnType<typeof createAccounts>;
 export type TokenFault = 'invalid' | 'expired' | 'disabled' | 'unknown';
-export type TokenOwner =
-  { account: Account; claims: Claims; fault?: undefined } | { fault: TokenFault };
+type TokenOwner = { account: Account; claims: Claims; fault?: undefined } | { fault: TokenFault };
 
 /** Creates accounts, and issues and checks their tokens. */
 export function createAccounts(file: AccountFile, ageAtSignUpMs = 0) {

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Worker } from 'node:worker_threads';
 
-export interface Launch {
+interface Launch {
   argv: string[];
   workingFolder: string;
 }

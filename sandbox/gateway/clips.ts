@@ -6,7 +6,7 @@ import { promisify } from 'node:util';
 import { type Caption, drawCaption, drawScene, nextTake, placeSideBySide } from './pictures.ts';
 import type { Size } from './scene.ts';
 
-export interface ClipOrder extends Size, Caption {
+interface ClipOrder extends Size, Caption {
   /** The id of the account that ordered the clip. Other accounts can't see it. */
   owner: string;
   seconds: number;

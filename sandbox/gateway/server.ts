@@ -7,7 +7,7 @@ import { openClips } from './clips.ts';
 import { imageRoutes } from './images.ts';
 import { videoRoutes } from './videos.ts';
 
-export interface GatewayOptions {
+interface GatewayOptions {
   /** The port to listen on; 0 lets the system choose. */
   port?: number;
   /**

@@ -23,7 +23,7 @@ const PROVIDERS: ((studio: MediaStudio) => ProviderStandIn)[] = [
   standInForXai,
 ];
 
-export interface ProvidersOptions {
+interface ProvidersOptions {
   /** The port to listen on; 0 lets the system choose. */
   port?: number;
   /** The folder in which clips are drawn. */

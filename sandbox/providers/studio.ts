@@ -7,7 +7,7 @@ import { Answer, type Area, type Call, type Fields, Refusal } from '../http/call
 
 export type MediaStudio = ReturnType<typeof openStudio>;
 
-export interface OrderState {
+interface OrderState {
   status: 'in_progress' | 'completed' | 'failed';
   error?: string;
   /** Paths on this server; `addressOf` gives the whole address. */

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { DatabaseSync } from 'node:sqlite';
 import type { AppDatabase } from './database.ts';
 
-export interface ChatRecord {
+interface ChatRecord {
   id: string;
   workflowId: string;
   /** The project's title when the chat was last opened. */
@@ -14,15 +14,13 @@ export interface ChatRecord {
   lastOpenedAt: string;
 }
 
-export interface ChatGroup {
+interface ChatGroup {
   workflowId: string;
   workflowTitle: string;
   isCurrentWorkflow: boolean;
   isExpandedByDefault: boolean;
   chats: ChatRecord[];
 }
-
-export type ChatRepository = ReturnType<typeof createChatRepository>;
 
 const UNTITLED = 'Untitled';
 const nowIso = () => new Date().toISOString();

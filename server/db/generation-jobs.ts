@@ -25,7 +25,7 @@ export type GenerationJobRecord = {
   modelId?: string;
 };
 
-export interface GenerationJobClaim {
+interface GenerationJobClaim {
   job: GenerationJob;
   /** True when the caller may submit the job; false when another request already has. */
   claimed: boolean;

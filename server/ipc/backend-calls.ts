@@ -14,7 +14,7 @@ import { orderIdOf } from '../../shared/variation-jobs.ts';
 import { WINDOW_TOKEN_HEADER } from '../../shared/window-token.ts';
 import { longRunningPool } from './long-running-pool.ts';
 
-export interface BackendRequest {
+interface BackendRequest {
   method?: 'GET' | 'POST' | 'PATCH';
   /** Sent as JSON. */
   body?: object;
@@ -24,7 +24,7 @@ export interface BackendRequest {
   isCancelled?(): boolean;
 }
 
-export interface GenerationPayload {
+interface GenerationPayload {
   nodeId?: string;
   workflowId?: string;
   jobId?: string;

@@ -36,7 +36,7 @@ export interface ShellServices {
 
 /** The events that this process can send to the page. */
 type PushedName = 'onMcpCanvasRequest' | 'onLinkImportProgress';
-export type PushedEvent = {
+type PushedEvent = {
   [Name in PushedName]: { name: Name; payload: PageEvents[Name] };
 }[PushedName];
 

@@ -39,7 +39,7 @@ export interface NewAgentServices {
   generateConversationTitle: typeof generateConversationTitle;
 }
 
-export interface NewAgentParts {
+interface NewAgentParts {
   libraryDir: string;
   agentStores: AgentStores;
   newAgentChatRepository: NewAgentChatRepository;

@@ -36,7 +36,7 @@ export interface LiveGenerationEntry {
 
 export type GenerationReport = Partial<Omit<LiveGenerationEntry, 'nodeId'>>;
 /** The error's code and status are sent to the analytics service, but not stored. */
-export interface FailureReport extends GenerationReport {
+interface FailureReport extends GenerationReport {
   code?: string;
   statusCode?: number;
 }

@@ -12,8 +12,6 @@ export interface RecoveryOutcome extends ProviderTaskRecord {
   detail?: string;
 }
 
-export type ProviderTaskRecovery = ReturnType<typeof createProviderTaskRecovery>;
-
 /** Asks providers about paid tasks whose requests have ended. It never starts a task. */
 export function createProviderTaskRecovery(providers: readonly GenerationProvider[]) {
   const readers = providers.flatMap((provider) =>

@@ -1,4 +1,4 @@
-export interface TokenClaims {
+interface TokenClaims {
   /** The id of the token's user. */
   sub?: unknown;
   email?: unknown;

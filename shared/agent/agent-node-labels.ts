@@ -7,7 +7,7 @@ import { createNodeDisplayTitle, looksLikeNodeId } from '../node-title.ts';
  */
 export type AgentToolNodeLabels = ReadonlyMap<string, AgentToolNodeLabel>;
 
-export interface AgentToolNodeLabel {
+interface AgentToolNodeLabel {
   label: string;
   type?: string;
   modelLabel?: string;

@@ -27,7 +27,7 @@ export interface AgentCanvasContext {
 
 export type AgentCanvasNode = Partial<WorkflowNode> & Pick<WorkflowNode, 'id' | 'type'>;
 
-export interface AgentViewport {
+interface AgentViewport {
   x: number;
   y: number;
   zoom: number;
@@ -125,9 +125,9 @@ export interface EnabledModelSummary {
   validatedProviderIds: string[];
 }
 
-export type QueueMode = 'targets_only' | 'dependency_graph';
+type QueueMode = 'targets_only' | 'dependency_graph';
 
-export interface AgentToolPolicy {
+interface AgentToolPolicy {
   allowedTools: string[];
   frontendExecutedTools: string[];
   disallowedTools: string[];

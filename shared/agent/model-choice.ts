@@ -3,7 +3,7 @@ import { MORLAVEX_PROVIDER_ID } from '../morlavex-managed-models.ts';
 import { findOptionIgnoringCase, nearestNumber } from '../options.ts';
 
 /** A model from the canvas's list of capabilities. */
-export type OfferedModel = Fields & { id: string };
+type OfferedModel = Fields & { id: string };
 
 export const readOfferedModels = (models: unknown) =>
   listOf(models)

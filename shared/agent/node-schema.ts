@@ -38,7 +38,7 @@ export const agentSettingsOf = (made: 'image' | 'video') =>
   settingNamesOf(made).filter((name) => name in settingFields) as (keyof typeof settingFields)[];
 
 /** The fields of a node that an agent may set. */
-export const nodeFields = {
+const nodeFields = {
   title: text,
   prompt: text,
   imageModel: text,
@@ -96,7 +96,7 @@ const fieldsByType: { [Type in NodeType]?: readonly AgentNodeField[] } = {
 };
 
 /** The fields that apply to a type of node. */
-export const nodeFieldsOf = (type: NodeType) => fieldsByType[type] ?? words;
+const nodeFieldsOf = (type: NodeType) => fieldsByType[type] ?? words;
 
 /** The schema of a change to a type of node. It refuses fields that don't apply to the type. */
 export const nodePatchOf = (type: NodeType) =>

@@ -184,7 +184,7 @@ export interface GenerationEvidence {
 }
 
 /** The fields of each type of event, besides those that all events have. */
-export interface AgentRunEventFields {
+interface AgentRunEventFields {
   /** `leftOut` says what the assistant doesn't see in this turn, since there was too much of it. */
   run_started: { model: AgentModelStatus; leftOut?: string[] };
   model_request_started: { model: AgentModelStatus; reasoning: string };

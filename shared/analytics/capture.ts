@@ -19,7 +19,7 @@ export type SendResult =
   { skipped: true } | { ok: true; sdk: true } | { ok: boolean; status?: number };
 
 /** The analytics service's browser SDK, if the page has loaded it. */
-export interface BrowserSdk {
+interface BrowserSdk {
   capture(event: string, properties: object): unknown;
   identify(userId: string, person: object): unknown;
 }

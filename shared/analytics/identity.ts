@@ -8,7 +8,7 @@ const IDENTIFIED_USER_KEY = 'ph_identified_user';
 /**
  * A signed-in user as the analytics service knows them. The e-mail address is sent nowhere else.
  */
-export interface IdentifiedUser {
+interface IdentifiedUser {
   id: string;
   person: Record<string, string | number | boolean | null>;
 }

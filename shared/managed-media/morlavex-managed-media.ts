@@ -32,7 +32,7 @@ export interface ManagedVideoTask {
   providerTaskKind: 'videos' | 'interactions';
 }
 
-export interface ManagedImageWatch extends OrderWatch {
+interface ManagedImageWatch extends OrderWatch {
   /**
    * The id under which the pictures of the answer are saved, so that they can be found after a crash.
    */
@@ -40,7 +40,7 @@ export interface ManagedImageWatch extends OrderWatch {
   /** Called with the addresses of paid pictures whose data aren't in the answer. */
   onLinks?(links: string[]): void;
 }
-export interface ManagedVideoWatch extends OrderWatch {
+interface ManagedVideoWatch extends OrderWatch {
   /** Called with the paid task before the first status request. */
   onTask?(task: ManagedVideoTask): void;
 }

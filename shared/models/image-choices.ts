@@ -78,7 +78,7 @@ export const getStyleChoices = (...given: Parameters<typeof getImageChoices>) =>
   limitToStyle(getImageChoices(...given));
 
 /** The aspect ratios and resolutions. For edits, the managed gateway takes only some aspect ratios. */
-export function sizesOf(model: ImageModelEntry | undefined, inputCount: number) {
+function sizesOf(model: ImageModelEntry | undefined, inputCount: number) {
   const withheld = getWithheldOptions(model?.id);
   const aspectRatios = without(withheld.aspectRatios, model?.aspectRatios);
   const resolutions = without(withheld.resolutions, model?.resolutions);

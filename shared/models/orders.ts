@@ -40,7 +40,7 @@ export interface Order {
   feed?: NodeFeed;
 }
 
-export interface OrderChange {
+interface OrderChange {
   what: 'model' | SettingOf;
   /** The nearest possible value. Undefined if the setting must be removed or another model is needed. */
   instead?: ModelSettings[SettingOf];

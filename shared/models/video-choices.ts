@@ -28,7 +28,7 @@ export interface Locked<Value> {
 }
 
 /** A faster variant of a model, which is ordered by its alias. */
-export interface FastMode {
+interface FastMode {
   name: string;
   testId: string;
   alias: string;

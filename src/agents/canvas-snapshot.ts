@@ -31,7 +31,7 @@ type GivenAsIs =
   | 'availableReferenceAssets'
   | 'queueContext';
 
-export interface CanvasSnapshotSource extends Pick<AgentCanvasContext, GivenAsIs> {
+interface CanvasSnapshotSource extends Pick<AgentCanvasContext, GivenAsIs> {
   nodes: readonly WorkflowNode[];
   groups: readonly WorkflowGroup[];
   selectedNodeIds: readonly string[];

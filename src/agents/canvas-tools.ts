@@ -15,7 +15,7 @@ import { readImages } from './tools/read-images.ts';
 import { type Asking, createOperationReader, type ToolWish } from './tools/read-operation.ts';
 import { keepTypedPrompt } from './tools/typed-prompt.ts';
 
-export interface AgentCanvasToolsDependencies extends OrderDependencies {
+interface AgentCanvasToolsDependencies extends OrderDependencies {
   queue: Pick<Queue, 'triggerQueue' | 'findNodesToStart' | 'hasUnqueuedInputs'>;
   getCapabilities(): CanvasCapabilities;
   getReferenceAssets(): readonly LibraryAsset[];

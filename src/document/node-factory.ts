@@ -61,7 +61,7 @@ export function createNodeAt(type: NodeType, point: ScreenPoint, viewport: Viewp
   return createBlankNode(type, x - 170, y - 100);
 }
 
-export interface ConnectedPlace {
+interface ConnectedPlace {
   /**
    * The side of the source that the new node is on. On the right, it uses the source's result; on the
    * left, it becomes an input.

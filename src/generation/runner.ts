@@ -12,13 +12,11 @@ import { hasRequiredPrompt, MISSING_PROMPT } from './required-prompt.ts';
 import type { MediaServices, Run, RunContext } from './run.ts';
 import { stateAfterCancel } from './state-after-cancel.ts';
 
-export interface RunnerDependencies extends MediaServices, RunCancellingDependencies {
+interface RunnerDependencies extends MediaServices, RunCancellingDependencies {
   /** The ids of the models that are enabled and whose provider is connected. */
   activeModelIds(): ReadonlySet<string>;
   resolveWorkflowId(): Promise<string | undefined>;
 }
-
-export type GenerationRunner = ReturnType<typeof createGenerationRunner>;
 
 /** Creates the functions that run and cancel the generations of this window. */
 export function createGenerationRunner(dependencies: RunnerDependencies) {

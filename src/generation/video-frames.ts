@@ -17,7 +17,7 @@ const SAMPLE = 8;
 /** The height of film strip pictures: twice that of the time line, for high-resolution screens. */
 const STRIP_HEIGHT = 128;
 
-export interface VideoFrame {
+interface VideoFrame {
   /** A PNG data URL. */
   picture: string;
   /** The time of the frame in the clip. */

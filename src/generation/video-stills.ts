@@ -13,7 +13,7 @@ interface StillDependencies {
   keepFrame(videoUrl: string, seconds: number): Promise<VideoStill>;
 }
 
-export interface VideoStill {
+interface VideoStill {
   /** The address of the saved picture. */
   url: string;
   /** The actual time of the frame, which can be shortly before the requested one. */

@@ -8,7 +8,7 @@ import { whyUnusable } from './model-trouble.ts';
 import { labelOfProvider, uniqueModelName } from './provider-labels.ts';
 
 /** An automatic change to a node's model or settings, without which it couldn't be generated. */
-export interface Correction {
+interface Correction {
   model?: { before: CatalogModel | undefined; now: CatalogModel };
   /** The chosen settings before the change. */
   settings?: ModelSettings;

@@ -23,7 +23,7 @@ const steps = [
 
 export type TutorialStepId = (typeof steps)[number]['id'];
 
-export interface TutorialStep {
+interface TutorialStep {
   readonly id: TutorialStepId;
   readonly title: string;
   /** Whether the tutorial needs this step to count as complete. */

@@ -9,7 +9,7 @@ const KEYS = 'apiKeys_encrypted';
 const SALT = 'apiKeys_encryptionSalt';
 const VECTOR_BYTES = 12;
 
-export type LegacyProviderKeys = Record<string, Record<string, string>>;
+type LegacyProviderKeys = Record<string, Record<string, string>>;
 
 async function openKey() {
   // The stored text is both the password and the salt.

@@ -5,7 +5,7 @@ import { createAccountStore } from '../backend/kept-for-account.ts';
 const STORAGE_KEY = 'apiProviders_status';
 
 /** What is remembered of the person's own account at a provider. The keys themselves never are. */
-export interface ProviderStatus {
+interface ProviderStatus {
   status: 'idle' | 'validating' | 'valid' | 'invalid';
   maskedKeys?: Record<string, string>;
   /** Milliseconds since the epoch. */
@@ -28,7 +28,7 @@ export interface ProviderKeyState extends ProviderStatus {
   oauthConnecting?: boolean;
 }
 
-export type ProviderStatuses = Readonly<Record<string, ProviderStatus>>;
+type ProviderStatuses = Readonly<Record<string, ProviderStatus>>;
 
 export function readProviderStatusCache(): ProviderStatuses {
   try {

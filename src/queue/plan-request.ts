@@ -26,7 +26,7 @@ export interface QueueRequest {
   runId?: string;
 }
 
-export interface QueueAnswer {
+interface QueueAnswer {
   ok: boolean;
   enqueuedNodeIds: readonly string[];
   skippedNodeIds: readonly string[];

@@ -10,7 +10,7 @@ import { indexNodes, type NodeIndex } from '../document/node-index.ts';
 import { hasOutput, passesInputOn } from './node-readiness.ts';
 import type { FailurePolicy, QueueJob, QueueOrigin, QueueRun } from './queue-job.ts';
 
-export interface PlanOptions {
+interface PlanOptions {
   /** With "dependency_graph", inputs of the targets that have no result yet are planned too. */
   mode: 'targets_only' | 'dependency_graph';
   /** Imported nodes to generate anyway. Others keep their media. */

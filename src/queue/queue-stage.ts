@@ -4,7 +4,7 @@ import type { GenerationStatusResponse } from '../../shared/generation-answers.t
 /** The latest status of a running generation from the backend. */
 type LiveStatus = Partial<GenerationStatusResponse>;
 
-export interface QueueJobStage {
+interface QueueJobStage {
   stage: 'Preparing' | 'Generating' | 'Saving' | 'Complete' | 'Failed' | 'Cancelled';
   substate?: string;
   tone: 'active' | 'recovering' | 'success' | 'error';

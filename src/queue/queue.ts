@@ -9,7 +9,7 @@ import { createRemovedNodes } from './removed-nodes.ts';
 import { createRequests } from './requests.ts';
 import { takeOverJobs } from './take-over-jobs.ts';
 
-export interface PromptImprovements {
+interface PromptImprovements {
   isRunning(nodeId: string): boolean;
   subscribe(listener: () => void): () => void;
 }

@@ -3,7 +3,7 @@ import { authBackendClient, getSignInIdToken, session } from './index.ts';
 
 const AGENT_DATA_POLICY_VERSION = '2026-07-25';
 /** The event that is sent when the agreement changes, also by the settings. */
-export const AGREEMENT_EVENT = 'agent-data-consent-changed';
+const AGREEMENT_EVENT = 'agent-data-consent-changed';
 
 /** The agreement as it was changed here, since the account was last loaded. */
 let latest: Record<string, unknown> | undefined;

@@ -46,7 +46,7 @@ export interface AuthBackendClient {
 /** The person's feedback with its attachments. */
 export type Feedback = Omit<Payload<'feedback'>, 'idToken' | 'timezone'>;
 
-export type OnboardingProgress = Omit<Payload<'onboarding-progress'>, 'idToken' | 'timezone'>;
+type OnboardingProgress = Omit<Payload<'onboarding-progress'>, 'idToken' | 'timezone'>;
 
 /** In the desktop application, the shell calls the account service and keeps the credentials. */
 export function createShellAuthClient(baseUrl: string, call = callShell): AuthBackendClient {

@@ -1,6 +1,6 @@
 import type { AccountSession, ManagedProvider } from '../../shared/account-session.ts';
 
-export interface PollingInputs {
+interface PollingInputs {
   userId?: string;
   isAccountReady: boolean;
   provider?: ManagedProvider;

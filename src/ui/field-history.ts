@@ -17,7 +17,7 @@ interface Snapshot {
 }
 
 /** How to read and write an editable element that is no ordinary text field. */
-export interface RichField {
+interface RichField {
   read(): Snapshot;
   write(step: Snapshot): void;
 }

@@ -63,4 +63,4 @@ const perform = `async (gestureOf) => {
   }
 }`;
 
-export const scriptOf = (gesture: string) => `(${perform})(({ wheel, drag }) => ${gesture})`;
+const scriptOf = (gesture: string) => `(${perform})(({ wheel, drag }) => ${gesture})`;

@@ -27,7 +27,7 @@ const never = () => new Promise<never>(() => {});
 export const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 export type AssistantWindow = Awaited<ReturnType<AssistantWorld['openWindow']>>;
-export type AssistantWorld = ReturnType<typeof createAssistantWorld>;
+type AssistantWorld = ReturnType<typeof createAssistantWorld>;
 
 /**
  * Runs the whole assistant without its routes: the backend, windows with a canvas and a queue, and the

@@ -14,7 +14,7 @@ import { troubles } from './troubles.ts';
  * assistant's panel. To start one, write "sandbox:" and its name to the assistant, such as
  * "sandbox:stall", or the request in its `asks`.
  */
-export const CONVERSATIONS: Readonly<Record<string, Conversation>> = {
+const CONVERSATIONS: Readonly<Record<string, Conversation>> = {
   'paper-boat': paperBoat,
   'night-train': nightTrain,
   'orbit-shot': orbitShot,

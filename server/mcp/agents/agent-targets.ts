@@ -23,7 +23,7 @@ export interface AgentConfigTarget {
   json5?: boolean;
 }
 
-export const authorizationOf = ({ token }: McpConnection) => ({ Authorization: `Bearer ${token}` });
+const authorizationOf = ({ token }: McpConnection) => ({ Authorization: `Bearer ${token}` });
 
 export const httpEntry = (connection: McpConnection) => ({
   url: connection.url,

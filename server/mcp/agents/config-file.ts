@@ -21,7 +21,7 @@ import { toml } from './formats/toml.ts';
 import { yaml } from './formats/yaml.ts';
 
 /** A configuration file of another program, as it was read. */
-export interface ConfigFile {
+interface ConfigFile {
   /** The real path, with all links resolved, so that a linked configuration stays a link. */
   path: string;
   exists: boolean;

@@ -4,7 +4,7 @@ import type { McpCanvasRequest, McpOutcome } from '../../../shared/mcp/types.ts'
 
 const EXPIRES_AFTER_MS = 30_000;
 
-export type CanvasQuestion = Pick<McpCanvasRequest, 'toolName' | 'input'> & {
+type CanvasQuestion = Pick<McpCanvasRequest, 'toolName' | 'input'> & {
   workflowId?: string;
   clientId?: string;
 };

@@ -36,7 +36,7 @@ export interface McpServerOptions extends McpProtocolOptions {
   requestTimeoutMs?: number;
 }
 
-export interface McpServerStatus {
+interface McpServerStatus {
   running: boolean;
   port: number;
   url?: string;

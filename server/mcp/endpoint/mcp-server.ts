@@ -2,7 +2,7 @@ import { createMcpHandler, McpServer } from '@modelcontextprotocol/server';
 import type { McpToolDefinition } from './tool-catalogue.ts';
 import type { McpToolResult } from './tool-result.ts';
 
-export interface ToolCallExtra {
+interface ToolCallExtra {
   /** Aborted when the client no longer waits for the result. */
   signal: AbortSignal;
 }

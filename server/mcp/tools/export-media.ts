@@ -17,7 +17,7 @@ export interface SavedOutput {
   sha256: string;
 }
 
-export interface ExportedJob extends PinnedDirectory {
+interface ExportedJob extends PinnedDirectory {
   jobId: string;
   type: 'image' | 'video';
   outputName?: string;

@@ -9,7 +9,7 @@ import { confirmDirectory, type PinnedDirectory } from './working-directory.ts';
 
 const LARGEST_TOGETHER = 64 * 1024 ** 2;
 
-export interface ReferenceMedia {
+interface ReferenceMedia {
   imageBase64?: string | string[];
   lastFrameBase64?: string;
   referenceImages?: string[];

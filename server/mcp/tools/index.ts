@@ -15,7 +15,7 @@ import { createMcpQueueAccess } from './queue-receipts.ts';
 import { createQuickDispatch } from './quick-dispatch.ts';
 import { createQuickGenerationJobs } from './quick-generation.ts';
 
-export interface McpToolParts {
+interface McpToolParts {
   configDir: string;
   libraryDir: string;
   agentStores: AgentStores;

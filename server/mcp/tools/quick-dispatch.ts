@@ -17,7 +17,7 @@ export type QuickOutcome =
   | { status: 'running' }
   | { status: 'not_found' };
 
-export interface FollowedJob {
+interface FollowedJob {
   jobId: string;
   nodeId: string;
   workflowId: string;

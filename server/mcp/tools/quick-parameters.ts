@@ -30,7 +30,7 @@ const dataUrl = (kind: 'image' | 'video' | 'audio') =>
     }, `Expected ${kind} data`);
 
 /** The parameters of one generation, as the generation service takes them. */
-export const quickParameters = z.strictObject({
+const quickParameters = z.strictObject({
   type: mediaType,
   modelId: z.string().min(1).max(200),
   prompt: z.string().trim().min(1).max(50_000),

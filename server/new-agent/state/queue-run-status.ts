@@ -12,7 +12,7 @@ import {
 } from './queue-run-job.ts';
 import type { WorkflowAgentStates } from './workflow-agent-state.ts';
 
-export interface QueueRunState {
+interface QueueRunState {
   workflowId: string;
   queueRunId: string;
   status: Exclude<JobStatus, 'blocked'> | 'pending' | 'held' | 'skipped';
@@ -31,14 +31,14 @@ export interface QueueRunState {
   nextOffset?: number;
 }
 
-export interface StatusOptions {
+interface StatusOptions {
   offset?: number;
   limit?: number;
   /** Nodes that count as queued until the window reports them. */
   expectedNodeIds?: readonly string[];
 }
 
-export interface WaitOptions extends StatusOptions {
+interface WaitOptions extends StatusOptions {
   timeoutMs?: number;
   /** The revision that the caller already knows. */
   afterRevision?: string;
@@ -46,7 +46,7 @@ export interface WaitOptions extends StatusOptions {
   stopOnActionRequired?: boolean;
 }
 
-export type WaitReason = 'terminal' | 'action_required' | 'changed' | 'timeout';
+type WaitReason = 'terminal' | 'action_required' | 'changed' | 'timeout';
 export type QueueRunStatus = ReturnType<typeof createQueueRunStatus>;
 
 const LONGEST_WAIT_MS = 25_000;

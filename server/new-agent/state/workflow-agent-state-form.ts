@@ -89,7 +89,7 @@ function forgetOldRuns(ledger: QueueLedger): QueueLedger {
  * Converts edges from the forms that tools and models use. Duplicates and edges from a node to
  * itself are removed.
  */
-export function normalizeGraphEdges(edges: unknown) {
+function normalizeGraphEdges(edges: unknown) {
   const known = new Map<string, { sourceId: string; targetId: string }>();
   for (const edge of listOf(edges).map(fieldsOf)) {
     const sourceId = endOf(edge.sourceId, edge.parentId, edge.source);

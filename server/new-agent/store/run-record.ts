@@ -50,7 +50,7 @@ export interface RunModelOptions extends AgentModelOptions {
   userId?: string;
 }
 
-export interface ModelStepRecord {
+interface ModelStepRecord {
   finishReason: string;
   usage?: object;
   response?: object;

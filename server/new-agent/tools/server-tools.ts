@@ -16,7 +16,7 @@ import { analyzeVideo, readImage } from './perception.ts';
 import { makeModelTakeReview, recordTakeWithoutModel, type TakeToReview } from './take-review.ts';
 
 /** The caller of a tool: a run of the assistant or an outside agent. */
-export interface ToolCaller {
+interface ToolCaller {
   /** The canvas that the tool works on. */
   workflowId: string;
   /** The canvas for which results are recorded, if it is a different one. */

@@ -45,7 +45,7 @@ export async function generateFalImage(request: Order<ImageAdapterRequest>): Pro
   return subscribeFal(call, connection, request);
 }
 
-export interface FalVideoRequest extends Order<VideoAdapterRequest> {
+interface FalVideoRequest extends Order<VideoAdapterRequest> {
   /** The video to edit, to extend or to take the motion from, as a data URL or a web address. */
   motionReferenceBase64?: string;
 }

@@ -7,8 +7,6 @@ import { openPicture } from '../../utils/pictures.ts';
 const MAX_IMAGE_DIMENSION = 3840;
 const MAX_IMAGE_BYTES = 9 * 1024 * 1024;
 
-export type FalUploads = ReturnType<typeof createFalUploads>;
-
 /**
  * Uploads the media of one request to fal. Each is uploaded once, even if it is used several times.
  */

@@ -5,7 +5,7 @@ import { sendPaidGoogleRequest } from './google-api.ts';
 const MODEL = 'gemini-3-flash-preview';
 const LONGEST_ANSWER_MS = 2 * 60_000;
 
-export type QuestionPart = { text: string } | { inlineData: { mimeType: string; data: string } };
+type QuestionPart = { text: string } | { inlineData: { mimeType: string; data: string } };
 
 /** Asks Gemini a question and returns the parts of its text answer. */
 export async function askGeminiForText(parts: QuestionPart[]): Promise<string[]> {

@@ -48,7 +48,7 @@ function sidecarName({ nodeId, jobId }: ResultNames, fileId: string, index?: num
 }
 
 /** The details of the request and the provider's task that are saved in the description. */
-export interface ResultDescription {
+interface ResultDescription {
   prompt: string;
   model: string;
   [detail: string]: unknown;

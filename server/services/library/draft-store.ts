@@ -7,12 +7,12 @@ import { applyLineChanges, type LineChanges } from '../../../shared/line-changes
 import type { Opening } from '../../../shared/opening.ts';
 import { unlessMissing, writeFileAtomic } from '../../utils/files.ts';
 
-export interface DraftKey {
+interface DraftKey {
   accountId: string;
   workflowId: string;
 }
 
-export interface DraftChange {
+interface DraftChange {
   opening: Opening;
   draft: CanvasDraft;
   /** Sent with the first change of a new draft, which replaces the project's earlier draft. */

@@ -1,7 +1,7 @@
 import { lookUp } from '../../../shared/fields.ts';
 
 /** An operation of a model: its path, which is also the kind of its tasks, and its fields. */
-export interface PikaOperation {
+interface PikaOperation {
   path: string;
   fields: readonly string[];
 }

@@ -56,7 +56,7 @@ export interface Branch<Request> {
   generate(request: Request): Promise<GeneratedResult | AcceptedTask>;
 }
 export type ImageBranch = Branch<ImageAdapterRequest>;
-export type VideoBranch = Branch<VideoAdapterRequest>;
+type VideoBranch = Branch<VideoAdapterRequest>;
 
 /**
  * The answer of a provider that accepts the order and delivers the result later. Recovery then

@@ -20,7 +20,7 @@ export async function validateRunwareApiKey(apiKey: string) {
   throw new Failure('Runware validation did not return a pong response.');
 }
 
-export interface RunwareBalance {
+interface RunwareBalance {
   amount: number | null;
   freeBalance: number | null;
   currency: string | null;

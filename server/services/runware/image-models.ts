@@ -1,6 +1,6 @@
 import type { Sizes, SizeTable } from './sizes.ts';
 
-export interface RunwareImageModel {
+interface RunwareImageModel {
   /** Runware's name of the model. */
   model: string;
   /** The sizes for each resolution. The first resolution is the default. */

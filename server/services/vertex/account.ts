@@ -9,7 +9,7 @@ const SECONDS = 3600;
 const LONGEST_SIGN_IN_MS = 30_000;
 const UNREADABLE = 'Google Vertex credentials must be valid service-account JSON.';
 
-export type ServiceAccount = ReturnType<typeof parseCredentials>;
+type ServiceAccount = ReturnType<typeof parseCredentials>;
 
 /**
  * Reads a service account's JSON. The errors must never contain the text, as those of `JSON.parse`

@@ -17,7 +17,7 @@ export { setXaiAuthMode } from './tokens.ts';
 
 const USAGE_TIMEOUT_MS = 15_000;
 
-export interface XaiAccountCredential {
+interface XaiAccountCredential {
   token: string;
   accountId?: string;
   email?: string;
@@ -67,7 +67,7 @@ async function refresh(refreshToken: string) {
   writeTokens(tokensFrom(answer, { refreshToken, activeMode: stored.activeMode ?? 'oauth' }));
 }
 
-export type XaiCredential =
+type XaiCredential =
   ({ mode: 'oauth' } & XaiAccountCredential) | { mode: 'api-key'; token: string };
 
 /** The credential that the user has chosen, unless the caller requires one kind. */

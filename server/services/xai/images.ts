@@ -11,7 +11,7 @@ const LONGEST_WAIT_MS = 600_000;
 
 const normalized = (text = '') => text.trim().toLowerCase();
 
-export interface XaiPictures {
+interface XaiPictures {
   media: GeneratedMedia[];
   taskId?: string;
 }

@@ -5,7 +5,7 @@ import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-a
 import { askXai, reasonIn, type XaiAnswer } from './api.ts';
 
 /** The kinds of tasks, which are also part of their paths. */
-export type XaiTaskKind = 'images' | 'videos';
+type XaiTaskKind = 'images' | 'videos';
 
 export interface XaiTask extends ProviderTaskRecord {
   providerState: string;

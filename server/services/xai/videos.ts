@@ -18,7 +18,7 @@ const ORDER_TIMEOUT_MS = 300_000;
 const LONGEST_WAIT_MS = 600_000;
 const POLL_INTERVAL_MS = 5000;
 
-export interface XaiVideoRequest extends Order<VideoAdapterRequest> {
+interface XaiVideoRequest extends Order<VideoAdapterRequest> {
   mode?: XaiVideoMode;
 }
 

@@ -8,7 +8,7 @@ import { findImageModel, findVideoModel } from '../../../shared/providers.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { parseStringList } from '../../agents/tools/tool-operation.ts';
 
-export interface ApprovalTarget {
+interface ApprovalTarget {
   nodeId?: string;
   label: string;
   modelLabel?: string;

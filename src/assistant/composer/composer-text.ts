@@ -5,7 +5,7 @@ import { splitModelTagSegments } from '../../../shared/model-tags.ts';
  * the text count all its letters.
  */
 
-export const RAW_TAG = 'data-agent-model-raw';
+const RAW_TAG = 'data-agent-model-raw';
 
 export interface Selection {
   start: number;

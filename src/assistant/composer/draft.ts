@@ -2,7 +2,7 @@ import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
 import { createAccountStore } from '../../backend/kept-for-account.ts';
 
 /** The message that the person is writing. */
-export interface ComposerDraft {
+interface ComposerDraft {
   text: string;
   cursorIndex: number;
   attachments: readonly AgentRunAttachment[];

@@ -32,7 +32,7 @@ export interface ToolCard {
 }
 
 type Cards = readonly ToolCard[];
-export type ToolResultEvent = Extract<AgentRunEvent, { type: 'tool_result' }>;
+type ToolResultEvent = Extract<AgentRunEvent, { type: 'tool_result' }>;
 
 /**
  * The card of a call. The run's id is needed as well, since many models number their calls from 1 in

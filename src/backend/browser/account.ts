@@ -2,7 +2,7 @@ import type { ManagedScope } from '../../../shared/account-session.ts';
 import type { ProjectAccount, RememberedAccount } from '../../../shared/library-documents.ts';
 
 /** The signed-in account of a page in a browser. In the desktop application, the shell knows it. */
-export interface BrowserAccount {
+interface BrowserAccount {
   current(): ProjectAccount | undefined;
   /** All accounts that have signed in with this browser. */
   known(): readonly RememberedAccount[];

@@ -12,7 +12,7 @@ import { useOpenMenu } from '../menus/menu-store.ts';
 import { useIsEdited } from '../references/reference-edit.ts';
 
 /** The controls around a card: the panel and the connectors, the connectors alone, or none. */
-export type CardChrome = 'panel' | 'connectors' | 'none';
+type CardChrome = 'panel' | 'connectors' | 'none';
 
 const TYPES_WITH_PANEL: readonly NodeType[] = ['Image', 'Video', 'Link'];
 const TYPES_WITHOUT_PANEL: readonly NodeType[] = ['Text', 'Audio', 'Video Trim', 'Audio Trim'];

@@ -2,7 +2,7 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { readNodes } from '../../document/files/read-document.ts';
 import { COMMENT_END, COMMENT_START } from './write-html.ts';
 
-export interface CanvasClipboard {
+interface CanvasClipboard {
   version: 1;
   nodes: WorkflowNode[];
 }

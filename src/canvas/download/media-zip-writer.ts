@@ -1,4 +1,4 @@
-export interface ZipEntry {
+interface ZipEntry {
   name: string;
   data: Uint8Array<ArrayBuffer>;
 }

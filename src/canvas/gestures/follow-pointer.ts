@@ -4,7 +4,7 @@ import { screenPointOf } from '../surface/surface-element.ts';
 /** A pointer that moved no further than this, in pixels, has clicked and not dragged. */
 export const CLICK_DISTANCE = 4;
 
-export interface PointerFollower {
+interface PointerFollower {
   /** Called once a frame at most. */
   move?(point: ScreenPoint): void;
   /**

@@ -1,7 +1,7 @@
 import { createWindowStore } from '../../backend/kept-for-account.ts';
 import type { Box, ScreenPoint } from '../../document/places/points.ts';
 
-export interface ConnectionDrag {
+interface ConnectionDrag {
   nodeId: string;
   side: 'left' | 'right';
   /** All nodes that will be connected: several when the line starts at a selection's frame. */

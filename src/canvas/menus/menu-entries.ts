@@ -49,7 +49,7 @@ export interface Submenu {
 
 export type MenuEntry = ActionEntry | Submenu | 'separator';
 
-export interface MenuContent {
+interface MenuContent {
   title?: string;
   width: number;
   entries: readonly MenuEntry[];

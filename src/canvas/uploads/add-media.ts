@@ -22,7 +22,7 @@ import {
 } from './pending-media.ts';
 
 /** A medium that is being added: a file, or the picture at an address. */
-export interface MediaSource {
+interface MediaSource {
   name: string;
   kind: MediaKind;
   load(onProgress: (share: number) => void): Promise<WorkflowNode>;

@@ -4,7 +4,7 @@ import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name
 
 const ADDRESS_TYPES = ['text/uri-list', 'url', 'text/x-moz-url-data', 'text/x-moz-url'];
 
-export interface DroppedContent {
+interface DroppedContent {
   files: readonly File[];
   folders: readonly FileSystemDirectoryEntry[];
   /** The addresses of a dragged picture, the best one first. */

@@ -18,7 +18,7 @@ import { revealNodes } from '../view/focus.ts';
 /** The data type of an item dragged from the history; the data is its description as JSON. */
 export const HISTORY_TYPE = 'application/x-history-item';
 
-export type HistoryKind = 'images' | 'videos';
+type HistoryKind = 'images' | 'videos';
 
 export const describeHistoryItem = (kind: HistoryKind, item: AssetHistoryItem) =>
   JSON.stringify({ kind, url: item.url, prompt: item.prompt, model: modelOf(item) });

@@ -4,7 +4,7 @@ import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { resultUrlsOf } from '../results/image-results.ts';
 import { mediaUrlKey } from '../results/media-key.ts';
 
-export type AssetIndex = ReadonlyMap<unknown, LibraryAsset>;
+type AssetIndex = ReadonlyMap<unknown, LibraryAsset>;
 
 /**
  * The changes that update a card to the library's version of its reference, whose old pictures no longer

@@ -8,7 +8,7 @@ import { parentsOf } from './connections.ts';
 import { assemblePrompt } from './prompt.ts';
 
 /** A node whose media are used by another one, and the connected parent through which they come. */
-export interface ConnectedInput {
+interface ConnectedInput {
   source: WorkflowNode;
   parentId: string;
 }

@@ -3,7 +3,7 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../node-index.ts';
 
 /** The picture within a stack that another node was connected to. */
-export interface LostInput {
+interface LostInput {
   stackId: string;
   index: number;
 }

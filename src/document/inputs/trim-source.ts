@@ -2,7 +2,7 @@ import { isAudioNodeType, isVideoNode, type WorkflowNode } from '../../../shared
 import type { NodeIndex } from '../node-index.ts';
 import { parentsOf } from './connections.ts';
 
-export type TrimKind = 'video' | 'audio';
+type TrimKind = 'video' | 'audio';
 
 /** The kind of media that a trim node cuts; undefined for other types. */
 export function trimKindOf({ type }: Pick<WorkflowNode, 'type'>): TrimKind | undefined {

@@ -19,7 +19,7 @@ export function getVideoSetup(node: WorkflowNode, nodes: NodeIndex): VideoSetup 
   return { mode: resolveVideoMode({ connectedNodes: inputs, videoMode: node.videoMode }), inputs };
 }
 
-export interface VideoSwitch {
+interface VideoSwitch {
   id: string;
   label: string;
   patch: NodePatch;

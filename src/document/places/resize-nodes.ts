@@ -5,7 +5,7 @@ import { getNodeBox } from './node-size.ts';
 export const LEAST_WIDTH = 200;
 export const MOST_WIDTH = 1000;
 
-export interface ResizedNode {
+interface ResizedNode {
   id: string;
   x: number;
   y: number;

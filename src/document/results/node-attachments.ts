@@ -15,7 +15,7 @@ import { getShownSlot, shownPicture } from './shown-picture.ts';
 export type OutputMode = 'face' | 'all';
 
 /** The media of a node, with addresses that the window can load. */
-export interface NodeMediaPreview {
+interface NodeMediaPreview {
   previewUrl?: string;
   previewUrls?: string[];
   previewKind?: 'image' | 'video' | 'audio';
@@ -24,7 +24,7 @@ export interface NodeMediaPreview {
 }
 
 /** A node, or one of its pictures, as an attachment of a message. */
-export interface NodeAttachmentItem extends NodeMediaPreview {
+interface NodeAttachmentItem extends NodeMediaPreview {
   id: string;
   nodeId: string;
   name: string;

@@ -17,7 +17,7 @@ type SourceKind =
   | 'video-last-frame';
 
 /** The picture that a node shows, and its place among the node's results. */
-export interface ShownPicture {
+interface ShownPicture {
   url: string;
   index: number;
   count: number;
@@ -25,7 +25,7 @@ export interface ShownPicture {
 }
 
 /** A place in the carousel: a picture, or one that is still being generated or has failed. */
-export type ResultSlot = ImageVariation & Omit<ShownPicture, 'url'>;
+type ResultSlot = ImageVariation & Omit<ShownPicture, 'url'>;
 
 const found = (url: string): ImageVariation => ({ status: 'success', url });
 const isThere = (slot: ImageVariation | undefined) => slot?.status === 'success' && slot.url;

@@ -13,7 +13,7 @@ import { shownPicture, shownResultIndex } from '../results/shown-picture.ts';
 import { NO_VIDEO_FRAME } from '../results/video-moment.ts';
 
 /** A picture of a node that has several. */
-export interface ImageStackItem {
+interface ImageStackItem {
   url: string;
   /** Its index in the list that it comes from. */
   sourceIndex: number;

@@ -23,7 +23,7 @@ export interface FailedTransaction {
   suggestions?: unknown;
 }
 
-export type TransactionErrorCode =
+type TransactionErrorCode =
   | 'schemaInvalid'
   | 'clientRefDuplicate'
   | 'nodeTypeUnsupported'

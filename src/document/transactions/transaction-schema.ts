@@ -74,11 +74,6 @@ export const CanvasOperation = z.discriminatedUnion('type', [
   }),
 ]);
 export type CanvasOperation = z.infer<typeof CanvasOperation>;
-export type OperationOf<Type extends CanvasOperation['type']> = Extract<
-  CanvasOperation,
-  { type: Type }
->;
-
 /** A change that an agent requests. Either all of its operations are applied, or none. */
 export const CanvasTransaction = z.strictObject({ operations: listOf(CanvasOperation) });
 

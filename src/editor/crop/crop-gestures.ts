@@ -9,7 +9,7 @@ import { type CropMode, shiftCrop } from './crop-edits.ts';
 
 export type Corner = 'nw' | 'ne' | 'sw' | 'se';
 /** What is being dragged: the whole crop, one of its edges or corners, or its corner radius. */
-export type CropGrip = CropMode | `radius-${Corner}`;
+type CropGrip = CropMode | `radius-${Corner}`;
 
 const CROP_NUDGE_STEP = 0.01;
 const SHIFT_FACTOR = 5;

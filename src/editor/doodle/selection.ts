@@ -11,7 +11,7 @@ import { longSideUnits, turnPoint } from './picture-space.ts';
 
 type Ids = readonly string[];
 
-export const NEAR_TEXT_PX = 6;
+const NEAR_TEXT_PX = 6;
 
 /** The box around a text, which may be turned. */
 export function textObjectBounds(text: DoodleText, picture: Size): NormalizedRect {

@@ -88,7 +88,7 @@ function drawLayers(
 }
 
 /** The output size of a crop, and the matrix that moves the picture's pixels into it. */
-export function placeCrop(
+function placeCrop(
   natural: Size,
   snapshot: EditSnapshot,
   { rect, aspect }: CropRegion,

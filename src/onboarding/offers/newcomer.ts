@@ -25,7 +25,7 @@ export function useNewcomer() {
   };
 }
 
-export type Newcomer = ReturnType<typeof useNewcomer>;
+type Newcomer = ReturnType<typeof useNewcomer>;
 
 export const isNewAccount = ({ createdAt }: Newcomer) =>
   isAccountWithinAge(createdAt, Date.now(), NEW_ACCOUNT_MS);

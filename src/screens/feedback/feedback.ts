@@ -11,7 +11,7 @@ import { playSuccessCue } from '../../ui/sounds/ui-cues.ts';
 import { explainSizeLimit, prepareFeedbackScreenshot } from './screenshots.ts';
 
 export const MOST_ATTACHMENTS = 4;
-export const SHORTEST_MESSAGE = 10;
+const SHORTEST_MESSAGE = 10;
 export const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp'] as const;
 const LATEST_CALLS = 50;
 /** The most characters of generation data, for each picture and for all of them together. */

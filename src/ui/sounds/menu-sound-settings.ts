@@ -4,7 +4,7 @@ import { isKnownSound, type MenuSoundTarget } from './catalog.ts';
 const STORAGE_KEY = 'morlavex-menu-sounds';
 const CHANGED = 'menu-sound-settings-changed';
 
-export interface MenuSoundSettings {
+interface MenuSoundSettings {
   menuOpen: string;
   menuItem: string;
   /** The volume in whole percent. */

@@ -20,7 +20,7 @@ const LARGEST_ZOOM = 3;
 const MOST_WHEEL = 12;
 const WHEEL_FACTOR = 0.01;
 
-export const clampZoom = (zoom: number) => clamp(zoom, 1, LARGEST_ZOOM);
+const clampZoom = (zoom: number) => clamp(zoom, 1, LARGEST_ZOOM);
 
 /** The nearest view in which a picture that is larger than the viewer leaves no gap at an edge. */
 export function keepInside({ zoom, x, y }: View, media: Size, viewer: Size): View {

@@ -6,7 +6,7 @@ export const PREVIEW_HEIGHT = 204;
 const MARGIN = 12;
 const CROWDED = 3;
 
-export interface PreviewBox {
+interface PreviewBox {
   x: number;
   y: number;
   width: number;

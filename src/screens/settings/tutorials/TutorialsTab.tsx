@@ -5,7 +5,7 @@ import { closeSettings } from '../open-state.ts';
 import settings from '../settings.module.css';
 import styles from './tutorials.module.css';
 
-export interface TutorialView {
+interface TutorialView {
   tutorialId: string;
   version: number;
   status: 'not_started' | 'in_progress' | 'skipped' | 'completed';
