@@ -1,55 +1,32 @@
-import { mkdirSync } from 'node:fs';
-import { dirname, join } from 'node:path';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { sentenceOf } from '../../../shared/failure-text.ts';
 import { tellGenerationError } from '../../../shared/generation-error.ts';
 import { describeMissingResults } from '../../../shared/missing-results.ts';
 import type { AppLocals } from '../../app-locals.ts';
 import { getProviderId } from '../../services/providers/model-provider.ts';
-import { readJson, writeFileAtomic } from '../../utils/files.ts';
 import {
   type GenerateMediaInput,
   generateMediaInput,
   getGenerationInput,
   listModelsInput,
 } from '../tool-inputs.ts';
-import { exportGeneratedMedia, type SavedOutput } from './export-media.ts';
-import {
-  type CredentialMode,
-  listGenerationModels,
-  resolveValidatedModel,
-} from './generation-models.ts';
+import { exportGeneratedMedia } from './export-media.ts';
+import { listGenerationModels, resolveValidatedModel } from './generation-models.ts';
 import { readGenerationReferences } from './generation-references.ts';
 import { mcpOwner, sha256 } from './owner.ts';
 import type { createQuickDispatch, QuickOutcome } from './quick-dispatch.ts';
+import {
+  createQuickJobs,
+  describeJob,
+  type PublicJob,
+  type QuickGenerationJob,
+} from './quick-jobs.ts';
 import { checkParameters, type QuickParameters } from './quick-parameters.ts';
-import { inspectWorkingDirectory, type PinnedDirectory } from './working-directory.ts';
+import { inspectWorkingDirectory } from './working-directory.ts';
 
 const MOST_IN_FLIGHT = 8;
 const LOST =
   'No recoverable provider job was found. This request will not be submitted again automatically; check the provider before starting a new request.';
-
-type Status =
-  'queued' | 'running' | 'save_pending' | 'succeeded' | 'save_failed' | 'failed' | 'interrupted';
-
-interface QuickGenerationJob extends PinnedDirectory {
-  jobId: string;
-  owner: string;
-  requestHash: string;
-  type: 'image' | 'video';
-  modelId: string;
-  credentialMode: CredentialMode;
-  nodeId: string;
-  workflowId: string;
-  outputName?: string;
-  /** How many results were ordered, when it was more than one. */
-  ordered?: number;
-  status: Status;
-  createdAt: string;
-  resultUrls?: string[];
-  files?: SavedOutput[];
-  error?: string;
-}
 
 interface QuickGenerationParts {
   configDir: string;
@@ -67,37 +44,7 @@ export function createQuickGenerationJobs({
   dispatch: { dispatch, follow },
 }: QuickGenerationParts) {
   const inFlight = new Set<string>();
-  const turns = new Map<string, Promise<unknown>>();
-  const fileOf = (jobId: string) => join(configDir, 'mcp-jobs', `${jobId}.json`);
-
-  /** Runs one operation at a time for each job. */
-  function inTurn<Result>(jobId: string, work: () => Promise<Result>) {
-    const result = (turns.get(jobId) ?? Promise.resolve()).then(work);
-    const turn = result
-      .catch(() => {})
-      .then(() => {
-        if (turns.get(jobId) === turn) turns.delete(jobId);
-      });
-    turns.set(jobId, turn);
-    return result;
-  }
-
-  function read(jobId: string) {
-    try {
-      return readJson(fileOf(jobId)) as QuickGenerationJob | undefined;
-    } catch {
-      throw new Failure(
-        'Saved generation cannot be read. Check Morlavex before starting another paid request.',
-      );
-    }
-  }
-
-  function write(job: QuickGenerationJob) {
-    const path = fileOf(job.jobId);
-    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-    writeFileAtomic(path, JSON.stringify(job), { secret: true });
-    return describe(job);
-  }
+  const { inTurn, read, write } = createQuickJobs(configDir);
 
   async function finish(
     { error: _, ...job }: QuickGenerationJob,
@@ -138,48 +85,17 @@ export function createQuickGenerationJobs({
       const requestHash = sha256(canonicalJson(input));
       const known = read(jobId);
       if (known) {
-        if (known.owner === owner && known.requestHash === requestHash) return describe(known);
+        if (known.owner === owner && known.requestHash === requestHash) return describeJob(known);
         throw new Failure(
           'requestId was already used with different inputs. Reuse the original inputs to recover that job.',
         );
       }
       requireRoom();
-      const pinned = await inspectWorkingDirectory(input.workingDirectory);
-      const media = await readGenerationReferences(input, pinned);
-      const { type, modelId, prompt, settings, outputName } = input;
-      const { model, credentialMode } = resolveValidatedModel({ modelId, type });
-      const workflowId = `mcp-quick-${owner}`;
-      const parameters: QuickParameters = {
-        type,
-        modelId,
-        prompt,
-        jobId,
-        nodeId: jobId,
-        workflowId,
-        credentialMode,
-        ...media,
-        ...(settings && { settings }),
-      };
-      checkParameters(parameters, model);
+      const { job, parameters } = await prepare(input, { jobId, owner, requestHash });
       signal?.throwIfAborted();
       // Check again, since other requests may have been accepted during the preparation.
       requireRoom();
       inFlight.add(jobId);
-      const job: QuickGenerationJob = {
-        jobId,
-        owner,
-        requestHash,
-        type,
-        modelId,
-        credentialMode,
-        nodeId: jobId,
-        workflowId,
-        ...pinned,
-        ...(outputName && { outputName }),
-        ...(settings?.variations && { ordered: settings.variations }),
-        status: 'queued',
-        createdAt: new Date().toISOString(),
-      };
       try {
         write(job);
       } catch (error) {
@@ -187,7 +103,7 @@ export function createQuickGenerationJobs({
         throw error;
       }
       void submit(job, parameters);
-      return describe(job);
+      return describeJob(job);
     });
   }
 
@@ -224,7 +140,7 @@ export function createQuickGenerationJobs({
         throw new Failure('Generation not found for this account and clientId.');
       }
       const isSettled = job.status === 'succeeded' || job.status === 'failed';
-      if (isSettled || inFlight.has(jobId)) return describe(job);
+      if (isSettled || inFlight.has(jobId)) return describeJob(job);
       const { resultUrls } = job;
       return finish(job, resultUrls ? { status: 'succeeded', resultUrls } : await follow(job));
     });
@@ -243,21 +159,40 @@ export function createQuickGenerationJobs({
   };
 }
 
-type PublicJob = ReturnType<typeof describe>;
+type Identity = Pick<QuickGenerationJob, 'jobId' | 'owner' | 'requestHash'>;
 
-/** The fields of a job that its agent may see. */
-function describe(job: QuickGenerationJob) {
-  const { jobId, status, type, modelId, workingDirectory, files, error } = job;
-  return {
-    ok: true,
-    jobId,
-    status,
+/** Reads and checks everything that a request names, and describes the job and its order. */
+async function prepare(input: GenerateMediaInput, identity: Identity) {
+  const { jobId, owner } = identity;
+  const { type, modelId, prompt, settings, outputName } = input;
+  const pinned = await inspectWorkingDirectory(input.workingDirectory);
+  const media = await readGenerationReferences(input, pinned);
+  const { model, credentialMode } = resolveValidatedModel({ modelId, type });
+  const common = {
     type,
     modelId,
-    workingDirectory,
-    ...(files && { files }),
-    ...(error && { error }),
+    jobId,
+    nodeId: jobId,
+    workflowId: `mcp-quick-${owner}`,
+    credentialMode,
   };
+  const parameters: QuickParameters = {
+    ...common,
+    prompt,
+    ...media,
+    ...(settings && { settings }),
+  };
+  checkParameters(parameters, model);
+  const job: QuickGenerationJob = {
+    ...common,
+    ...identity,
+    ...pinned,
+    ...(outputName && { outputName }),
+    ...(settings?.variations && { ordered: settings.variations }),
+    status: 'queued',
+    createdAt: new Date().toISOString(),
+  };
+  return { job, parameters };
 }
 
 const describeError = (error: unknown, modelId?: string) =>

@@ -1,4 +1,3 @@
-import { countWithNoun } from '../../../shared/count.ts';
 import { type Failure, messageOf } from '../../../shared/failure.ts';
 import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
 import { hasTaskEnded } from '../../../shared/services/follow-task.ts';
@@ -16,9 +15,9 @@ import {
 import type { ActiveGenerations } from './active-generations.ts';
 import { describeEntry, describeJob, findOrderJobs, isUnfinishedJob } from './job-status.ts';
 import { saveRecoveredProviderResult } from './recovered-result.ts';
+import { createRecoveryStatus } from './recovery-status.ts';
 import { describeUndelivered } from './result-files.ts';
-import { endJob, savedResultsOf } from './saved-results.ts';
-import { createTaskTries, notePending, TRIES_FOR_MISSING } from './task-tries.ts';
+import { createTaskTries, TRIES_FOR_MISSING } from './task-tries.ts';
 
 export type GenerationRecovery = ReturnType<typeof createGenerationRecovery>;
 
@@ -36,6 +35,7 @@ export function createGenerationRecovery({
 }) {
   const { canRecoverProviderTask, resumesBrokenRequest, recoverProviderTask, cancelProviderTask } =
     createProviderTaskRecovery(providers);
+  const status = createRecoveryStatus(jobs, tracker);
   const tries = createTaskTries();
   const activeProviderRecoveries = new Map<string, Promise<GenerationStatusResponse>>();
 
@@ -65,50 +65,43 @@ export function createGenerationRecovery({
     let outcome: RecoveryOutcome | undefined;
     try {
       outcome = await recoverProviderTask(job, settings);
-      const status = await settle(job, outcome, settings);
+      const answer = await settle(job, outcome, settings);
       tries.noteAnswer(jobId);
-      return status;
+      return answer;
     } catch (error) {
-      const latest = jobs.getGenerationJob(jobId)!;
-      // The person may have stopped waiting meanwhile.
-      if (!isUnfinishedJob(latest)) return describeJob(latest);
-      const reason = createKeyRemover(settings).fromText(messageOf(error));
-      if (outcome && hasTaskEnded(error)) return end(jobId, reason, outcome);
-      const provider = job.provider ?? 'the provider';
-      if (!outcome && lacksAccess(error)) {
-        tracker.updateGeneration(job.nodeId, {
-          ...identityOf(job),
-          phase: 'reconnecting',
-          label: `Waiting for access to ${provider}`,
-          detail: `${provider} has this order. Connect ${provider} in API Providers to get its result.`,
-        });
-      }
-      const { failures, isRefused } = tries.noteFailure(
-        job,
-        outcome ? 'delivery' : 'question',
-        error,
-      );
-      if (isRefused)
-        return end(jobId, `The result could not be fetched from ${provider}: ${reason}`);
-      const isDead = failures >= TRIES_FOR_MISSING && !isOwnTrouble((error as Error).cause);
-      if (outcome && isDead && holdsBackOthers(job)) {
-        return end(jobId, describeUndelivered([variationNumber(jobId) ?? 1], provider));
-      }
-      const saved = savedResultsOf(latest.metadata);
-      if (outcome) {
-        tracker.updateGeneration(job.nodeId, {
-          ...identityOf(job),
-          phase: 'recovery_attachment_failed',
-          label: saved
-            ? `${countWithNoun(saved.resultUrls.length, 'picture is', 'pictures are')} here, fetching the rest`
-            : 'Provider result awaiting attachment',
-          detail: reason,
-          providerState: outcome.providerState ?? 'success',
-          metadata: { ...latest.metadata, deliveries: 0 },
-        });
-      }
-      throw error;
+      return answerFailure(job, error, outcome, settings);
     }
+  }
+
+  /**
+   * Ends a job if its result will never come. Otherwise its status tells what is awaited, and the error is
+   * thrown again.
+   */
+  function answerFailure(
+    job: GenerationJob,
+    error: unknown,
+    outcome: RecoveryOutcome | undefined,
+    settings: GenerationSettings,
+  ) {
+    const { jobId } = job;
+    const provider = job.provider ?? 'the provider';
+    const latest = jobs.getGenerationJob(jobId)!;
+    // The person may have stopped waiting meanwhile.
+    if (!isUnfinishedJob(latest)) return describeJob(latest);
+    const reason = createKeyRemover(settings).fromText(messageOf(error));
+    if (outcome && hasTaskEnded(error)) return status.end(jobId, reason, outcome);
+    if (!outcome && lacksAccess(error)) status.tellMissingAccess(job);
+    const what = outcome ? 'delivery' : 'question';
+    const { failures, isRefused } = tries.noteFailure(job, what, error);
+    if (isRefused) {
+      return status.end(jobId, `The result could not be fetched from ${provider}: ${reason}`);
+    }
+    const isDead = failures >= TRIES_FOR_MISSING && !isOwnTrouble((error as Error).cause);
+    if (outcome && isDead && holdsBackOthers(job)) {
+      return status.end(jobId, describeUndelivered([variationNumber(jobId) ?? 1], provider));
+    }
+    if (outcome) status.tellUndelivered(latest, reason, outcome);
+    throw error;
   }
 
   /** Whether the order has other results, which are only shown once this one is there too. */
@@ -116,28 +109,12 @@ export function createGenerationRecovery({
     findOrderJobs(jobs, orderIdOf(jobId)).some(({ status }) => status === 'succeeded');
 
   function settle(job: GenerationJob, outcome: RecoveryOutcome, settings: GenerationSettings) {
-    if (outcome.status === 'pending') return follow(job, outcome);
+    if (outcome.status === 'pending') return status.follow(job, outcome);
     if (outcome.status === 'success') {
       return saveRecoveredProviderResult({ jobs, tracker }, job, outcome, settings);
     }
     const reason = outcome.errorMessage || 'Provider task failed after recovery polling';
-    return end(job.jobId, createKeyRemover(settings).fromText(reason), outcome);
-  }
-
-  /** Ends a job. What was saved of its results stays. */
-  function end(jobId: string, errorMessage: string, outcome?: RecoveryOutcome) {
-    const { label, providerState } = outcome ?? {};
-    const job = jobs.getGenerationJob(jobId)!;
-    return describeEntry(endJob(tracker, job, { label, providerState, errorMessage })!);
-  }
-
-  function follow(job: GenerationJob, { label, detail, providerState }: RecoveryOutcome) {
-    const phase = PENDING_PHASES[providerState?.trim().toLowerCase() ?? ''] ?? 'generating';
-    const { metadata, isTooLong } = notePending(job);
-    if (isTooLong)
-      return end(job.jobId, `${job.provider ?? 'The provider'} did not finish this in a day.`);
-    const words = { phase, label, detail, providerState, metadata };
-    return describeEntry(tracker.updateGeneration(job.nodeId, { ...identityOf(job), ...words })!);
+    return status.end(job.jobId, createKeyRemover(settings).fromText(reason), outcome);
   }
 
   /**
@@ -174,14 +151,7 @@ export function createGenerationRecovery({
      */
     keepProviderTaskRecovering(error: unknown, job: GenerationJob) {
       if (!resumesBrokenRequest(job) || hasTaskEnded(error)) return undefined;
-      const entry = tracker.updateGeneration(job.nodeId, {
-        ...identityOf(job),
-        phase: 'reconnecting',
-        label: 'Reconnecting to provider',
-        detail: 'Connection was interrupted; recovering the original provider task',
-        providerState: 'recovering',
-      });
-      return entry && describeEntry(entry);
+      return status.tellReconnecting(job);
     },
 
     /**
@@ -208,13 +178,3 @@ const lacksAccess = (error: unknown) => {
   const { code, statusCode = 0 } = error as Failure;
   return code === 'CREDENTIAL_MISSING' || statusCode === 401 || statusCode === 403;
 };
-
-const PENDING_PHASES: Record<string, string> = {
-  recovering: 'reconnecting',
-  queued: 'provider_queued',
-};
-
-const identityOf = (job: GenerationJob) => ({
-  generationJobId: job.jobId,
-  workflowId: job.workflowId,
-});
