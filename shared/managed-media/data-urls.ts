@@ -1,9 +1,11 @@
-import type { LibraryReader } from './options.ts';
-
 // This module also runs in a page, where there is no Buffer.
 
 const NOT_A_DATA_URL = 'Managed media input must be a data URL.';
 const CHUNK = 0x8000;
+
+export type LibraryReader = (
+  path: string,
+) => Promise<{ bytes: Uint8Array; mediaType?: string } | undefined>;
 
 export interface InputMedia {
   mediaType: string;

@@ -1,3 +1,4 @@
+import type { LibraryReader } from './data-urls.ts';
 import type { VideoInputPreparation } from './video-inputs.ts';
 
 export interface ManagedMediaCredential {
@@ -45,10 +46,6 @@ export interface CloudRelay {
   createInteraction?(body: object): Promise<Response | undefined>;
   getInteractionStatus?(interactionId: string): Promise<Response | undefined>;
 }
-
-export type LibraryReader = (
-  path: string,
-) => Promise<{ bytes: Uint8Array; mediaType?: string } | undefined>;
 
 export interface PollOptions {
   videoPollIntervalMs?: number;

@@ -1,4 +1,5 @@
-import type { LibraryReader, ManagedMediaCredential } from '../options.ts';
+import type { LibraryReader } from '../data-urls.ts';
+import type { ManagedMediaCredential } from '../options.ts';
 import type { EditReceiver, ImageEdit } from './image-edit.ts';
 import type { OpenEdits } from './open-edits.ts';
 

@@ -4,7 +4,7 @@ import { pageSettings } from '../page-settings.ts';
 import { timeZone } from '../time-zone.ts';
 import { browserAccount } from './account.ts';
 import { askBackend } from './ask-backend.ts';
-import type { BrowserHandlers } from './index.ts';
+import type { BrowserHandlers } from './browser-handlers.ts';
 import { managedSession, onManagedSession } from './managed-session.ts';
 import { openEdits } from './open-edits.ts';
 

@@ -2,6 +2,7 @@ import type { RequestName } from '../../../shared/contracts/index.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { sentenceOf, systemCodeOf } from '../../../shared/failure-text.ts';
 import type { Answer, Payload } from '../../../shared/ipc-contracts.ts';
+import type { BrowserHandlers } from './browser-handlers.ts';
 import { browserKey } from './browser-key.ts';
 import { readPageClipboard, writePageClipboard } from './clipboard.ts';
 import type { DesktopRequest } from './desktop-request.ts';
@@ -13,10 +14,6 @@ import { tab, tabIsKnown } from './tab.ts';
 
 export { finishOrders } from './managed-generations.ts';
 export { holdQueue, takeLeftQueues } from './queues.ts';
-
-export type BrowserHandlers = {
-  [Name in RequestName]?: (payload: Payload<Name>) => Answer<Name> | Promise<Answer<Name>>;
-};
 
 /**
  * The requests that work in a browser, handled by the page itself or by its backend. The type requires a

@@ -1,5 +1,5 @@
 import { askBackend } from './ask-backend.ts';
-import type { BrowserHandlers } from './index.ts';
+import type { BrowserHandlers } from './browser-handlers.ts';
 
 const blueprintPath = (id: string) => `/api/blueprints/${encodeURIComponent(id)}`;
 const assetPath = (id: string) => `/api/library/${encodeURIComponent(id)}`;

@@ -8,6 +8,7 @@ import type {
 import { isOpening } from '../../../shared/opening.ts';
 import { browserAccount } from './account.ts';
 import { askBackend } from './ask-backend.ts';
+import type { BrowserHandlers } from './browser-handlers.ts';
 import {
   appendDraft,
   discardDraft,
@@ -16,7 +17,6 @@ import {
   readUnsavedDrafts,
   removeSavedDraft,
 } from './drafts.ts';
-import type { BrowserHandlers } from './index.ts';
 import { countWaiting, openQueue, readQueue, storeQueue } from './queues.ts';
 
 const pathOf = (workflowId: string) => `/api/workflows/${encodeURIComponent(workflowId)}`;

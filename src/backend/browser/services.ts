@@ -13,7 +13,7 @@ import { isMorlavexManagedMediaModel } from '../../../shared/morlavex-managed-mo
 import { pause } from '../../../shared/pause.ts';
 import { buildAuthHeaders } from '../../../shared/services/auth-headers.ts';
 import { askBackend } from './ask-backend.ts';
-import type { BrowserHandlers } from './index.ts';
+import type { BrowserHandlers } from './browser-handlers.ts';
 import { cancelManaged, generateManaged, managedStatus } from './managed-generations.ts';
 
 type Request = ImageGenerationRequest | VideoGenerationRequest;

@@ -7,7 +7,6 @@ import {
   Images,
   LayoutGrid,
   Link,
-  type LucideIcon,
   PersonStanding,
   Redo2,
   ScanText,
@@ -22,32 +21,11 @@ import {
 } from 'lucide-react';
 import { isAudioNodeType, isVideoNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
-import type { ActionContext, CanvasAction } from '../actions/action.ts';
+import type { ActionContext } from '../actions/action.ts';
 import { canvasActions } from '../actions/index.ts';
+import type { ActionEntry, MenuEntry } from './menu-entry.ts';
 import type { ContextMenuState } from './menu-store.ts';
 import { nodeEntries, selectionEntries } from './selection-entries.ts';
-
-export interface ActionEntry {
-  action: CanvasAction;
-  icon: LucideIcon;
-  /** The text of the entry, where it differs from the action's name. */
-  label?: string;
-  isDangerous?: boolean;
-  /** The tooltip of a disabled entry: why it can't be chosen. */
-  disabledReason?: string;
-}
-
-export interface Submenu {
-  id: string;
-  label: string;
-  icon: LucideIcon;
-  width: number;
-  /** The name of the submenu's panel for screen readers, where it differs from the entry's text. */
-  panelLabel?: string;
-  entries: readonly (ActionEntry | 'separator')[];
-}
-
-export type MenuEntry = ActionEntry | Submenu | 'separator';
 
 interface MenuContent {
   title?: string;

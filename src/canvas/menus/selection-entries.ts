@@ -24,7 +24,7 @@ import { countNodeOutputs } from '../../document/results/node-media.ts';
 import { canvas } from '../../document/store.ts';
 import type { ActionContext } from '../actions/action.ts';
 import { canvasActions } from '../actions/index.ts';
-import type { ActionEntry, MenuEntry, Submenu } from './menu-entries.ts';
+import type { ActionEntry, MenuEntry, Submenu } from './menu-entry.ts';
 
 const { generateSelection, groupNodes, ungroupNodes, combine, split } = canvasActions;
 const { copy, duplicate, duplicateWithResults, deleteSelection } = canvasActions;

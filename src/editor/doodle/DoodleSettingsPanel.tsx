@@ -1,12 +1,7 @@
 import { DoodleSettingSlider } from './DoodleSettingSlider.tsx';
 import { DoodleTextOptions } from './DoodleTextOptions.tsx';
 import styles from './doodle-controls.module.css';
-import type { DoodleSettings, DoodleTool } from './doodle-tools.ts';
-
-export interface DoodleSettingsProps {
-  settings: DoodleSettings;
-  onChange(changed: Partial<DoodleSettings>): void;
-}
+import type { DoodleSettings, DoodleSettingsProps, DoodleTool } from './doodle-tools.ts';
 
 type NumberSetting = {
   [Name in keyof DoodleSettings]: DoodleSettings[Name] extends number ? Name : never;

@@ -1,7 +1,7 @@
 import { AlignCenter, AlignLeft, AlignRight, MoveHorizontal } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { DoodleSettingsProps } from './DoodleSettingsPanel.tsx';
 import styles from './doodle-controls.module.css';
+import type { DoodleSettingsProps } from './doodle-tools.ts';
 import { keepFocus } from './keep-focus.ts';
 import { TEXT_FONT_STACKS } from './text-style.ts';
 

@@ -16,6 +16,11 @@ export interface DoodleSettings {
   textAutoSize: boolean;
 }
 
+export interface DoodleSettingsProps {
+  settings: DoodleSettings;
+  onChange(changed: Partial<DoodleSettings>): void;
+}
+
 export const DEFAULT_DOODLE_SETTINGS: DoodleSettings = {
   inkSize: 6,
   velocityResponse: 70,

@@ -13,8 +13,8 @@ import { Spinner } from '../../ui/spinner.tsx';
 import { describeSignInError } from '../sign-in/describe-sign-in-error.ts';
 import { closeSettings } from './open-state.ts';
 import { SettingRow, SettingsToggle } from './SettingRow.tsx';
-import type { TabProps } from './SettingsModal.tsx';
 import styles from './settings.module.css';
+import type { TabProps } from './tab-props.ts';
 
 export function AccountTab({ session }: TabProps) {
   return (

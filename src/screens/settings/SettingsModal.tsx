@@ -11,7 +11,6 @@ import {
   X,
 } from 'lucide-react';
 import { type ComponentType, useState } from 'react';
-import type { DesktopAuth } from '../../session/use-desktop-auth.ts';
 import { arrowsAmong } from '../../ui/arrows-among.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { ScrambleText } from '../../ui/scramble-text.tsx';
@@ -25,13 +24,10 @@ import { LogsTab } from './logs/LogsTab.tsx';
 import { closeSettings, openSettings, type SettingsTab, useSettingsTab } from './open-state.ts';
 import { SoundsTab } from './SoundsTab.tsx';
 import styles from './settings.module.css';
+import type { TabProps } from './tab-props.ts';
 import { TutorialsTab, type TutorialsTabProps } from './tutorials/TutorialsTab.tsx';
 import { UpdatesTab } from './updates/UpdatesTab.tsx';
 import { UsageTab } from './usage/UsageTab.tsx';
-
-export interface TabProps {
-  session: DesktopAuth;
-}
 
 type SettingsProps = TabProps & TutorialsTabProps;
 

@@ -1,26 +1,13 @@
 import { CircleAlert, LogOut, RefreshCw } from 'lucide-react';
 import { lazy, type ReactNode, Suspense, useState } from 'react';
-import type { SessionPhase } from '../../session/session-state.ts';
 import { Button } from '../../ui/button.tsx';
 import { CrashGuard } from '../../ui/crash-guard.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
+import type { DesktopAuthScreenProps } from './auth-screen-props.ts';
 import { describeSignInError } from './describe-sign-in-error.ts';
 import styles from './desktop-auth-screen.module.css';
 import logo from './morlavex-logo-transparent.png';
 import { SignInForm } from './sign-in-form.tsx';
-
-export interface DesktopAuthScreenProps {
-  phase: SessionPhase;
-  error: string | null;
-  isBusy: boolean;
-  configured: { firebase: boolean; google: boolean; backend: boolean };
-  onBrowserSignIn(): void;
-  onEmailSignIn(email: string, password: string): void;
-  onEmailSignUp(email: string, password: string): void;
-  onForgetError(): void;
-  onSignOut(): void;
-  onRetry(): void;
-}
 
 /**
  * The animated background is loaded later: it takes time, and remembered accounts are signed in before.

@@ -3,9 +3,9 @@ import { Button } from '../../ui/button.tsx';
 import { Notice } from '../../ui/notice.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
 import { TextField } from '../../ui/text-field.tsx';
+import type { DesktopAuthScreenProps } from './auth-screen-props.ts';
 import { describeSignInError } from './describe-sign-in-error.ts';
 import styles from './desktop-auth-screen.module.css';
-import type { DesktopAuthScreenProps } from './desktop-auth-screen.tsx';
 import googleMark from './google-g-logo.png';
 
 export interface Entry {

@@ -1,8 +1,7 @@
 import { type KeyboardEvent, type PointerEvent, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
-import type { ColorInputProps } from './ColorInput.tsx';
 import styles from './color-field.module.css';
-import { ColorField, propsOfInput } from './color-field.tsx';
+import { ColorField, type ColorInputProps, propsOfInput } from './color-field.tsx';
 import { boundNumber, readNumber, writeNumber } from './color-number.ts';
 
 interface Scrub {

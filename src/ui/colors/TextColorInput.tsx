@@ -1,6 +1,5 @@
 import { type KeyboardEvent, useRef, useState } from 'react';
-import type { ColorInputProps } from './ColorInput.tsx';
-import { ColorField, propsOfInput } from './color-field.tsx';
+import { ColorField, type ColorInputProps, propsOfInput } from './color-field.tsx';
 import { boundNumber, readNumber, writeNumber } from './color-number.ts';
 
 export function TextColorInput({ inputMode = 'text', ...props }: ColorInputProps) {

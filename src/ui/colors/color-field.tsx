@@ -1,6 +1,23 @@
 import type { ComponentProps } from 'react';
-import type { ColorInputProps } from './ColorInput.tsx';
 import styles from './color-field.module.css';
+import type { ColorNumberOptions } from './color-number.ts';
+
+export interface ColorInputProps extends ColorNumberOptions {
+  ref?: ComponentProps<'input'>['ref'];
+  /** The number as text, with "%" where it has one. */
+  value: string;
+  onCommit(text: string): void;
+  ariaLabel?: string;
+  width?: number | string;
+  className?: string;
+  inputClassName?: string;
+  align?: 'left' | 'center' | 'right';
+  prefix?: string;
+  inputMode?: ComponentProps<'input'>['inputMode'];
+  nudgeStep?: number;
+  /** The step with Shift held. */
+  nudgeShiftStep?: number;
+}
 
 interface ColorFieldProps extends Pick<ColorInputProps, 'prefix' | 'width' | 'className'> {
   /** The handlers for pressing and dragging the field. */

@@ -2,8 +2,8 @@ import { RefreshCw } from 'lucide-react';
 import { Button } from '../../../ui/button.tsx';
 import { Notice } from '../../../ui/notice.tsx';
 import { Spinner } from '../../../ui/spinner.tsx';
-import type { TabProps } from '../SettingsModal.tsx';
 import settings from '../settings.module.css';
+import type { TabProps } from '../tab-props.ts';
 import styles from './usage.module.css';
 import {
   describePercent,

@@ -1,0 +1,24 @@
+import type { LucideIcon } from 'lucide-react';
+import type { CanvasAction } from '../actions/action.ts';
+
+export interface ActionEntry {
+  action: CanvasAction;
+  icon: LucideIcon;
+  /** The text of the entry, where it differs from the action's name. */
+  label?: string;
+  isDangerous?: boolean;
+  /** The tooltip of a disabled entry: why it can't be chosen. */
+  disabledReason?: string;
+}
+
+export interface Submenu {
+  id: string;
+  label: string;
+  icon: LucideIcon;
+  width: number;
+  /** The name of the submenu's panel for screen readers, where it differs from the entry's text. */
+  panelLabel?: string;
+  entries: readonly (ActionEntry | 'separator')[];
+}
+
+export type MenuEntry = ActionEntry | Submenu | 'separator';

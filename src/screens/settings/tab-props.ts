@@ -1,0 +1,5 @@
+import type { DesktopAuth } from '../../session/use-desktop-auth.ts';
+
+export interface TabProps {
+  session: DesktopAuth;
+}
