@@ -1,12 +1,22 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { cpSync, rmSync, symlinkSync } from 'node:fs';
+import { cpSync, mkdtempSync, readdirSync, rmSync, symlinkSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { DatabaseSync } from 'node:sqlite';
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from 'vitest';
 import { PNG } from '../server/testing/media-samples.ts';
-import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import type { GenerationStatusResponse } from '../shared/generation-answers.ts';
 import { isNodeAtWork, type WorkflowNode } from '../shared/workflow-node.ts';
 import { mountSmallDisk } from './kit/full-disk.ts';
@@ -22,31 +32,69 @@ const KEYS = {
   RUNWARE_API_KEY: 'secret-of-runware-4711',
 };
 const MINUTE = 60_000;
-const PATIENCE = { timeout: 40_000, interval: 100 };
+const PATIENCE = { timeout: 50_000, interval: 100 };
 const FAL_STATUS = 'GET /fal/queue/:owner/:app/requests/:id/status';
 const FAL_RESULT = 'GET /fal/queue/:owner/:app/requests/:id';
+const OPENAI_ORDER = 'POST /openai/v1/images/generations';
 const CHARGED = expect.stringContaining('may have been charged');
 
+let application: Awaited<ReturnType<typeof openApplication>>;
+let host: Awaited<ReturnType<typeof startHost>>;
+const disk = mountSmallDisk('32m');
+
+// Some tests start the application again, which takes long on a busy machine.
+vi.setConfig({ testTimeout: 180_000 });
+
+beforeAll(async () => {
+  host = await startHost();
+  application = await openApplication();
+});
+afterAll(async () => {
+  await application?.close();
+  host?.close();
+  disk?.remove();
+});
 beforeEach(() => {
   for (const level of ['debug', 'warn', 'error'] as const) {
     vi.spyOn(console, level).mockReturnValue();
   }
 });
+afterEach(() => application.world.removeFaults());
 
-/** Starts the application without its window, with a project and a movable clock. */
-async function openApplication(folder = temporaryFolder('paid-once'), settings: object = {}) {
+/** Starts a host for finished pictures that fails to deliver the second one. */
+async function startHost() {
+  const picture = Buffer.from(PNG.split(',')[1]!, 'base64');
+  const large = Buffer.concat([picture, Buffer.alloc(2_000_000)]);
+  const deliveries: string[] = [];
+  const server = createServer(({ url = '' }, response) => {
+    deliveries.push(url);
+    const status = url === '/2' ? 502 : 200;
+    response.writeHead(status, { 'Content-Type': 'image/png' });
+    response.end(url === '/large' ? large : picture);
+  }).listen(0, '127.0.0.1');
+  await once(server, 'listening');
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return { url, deliveries, close: () => server.close() };
+}
+
+/**
+ * Starts the application without its window, with a project and a movable clock. Its library is on the
+ * small disk, if there is one.
+ */
+async function openApplication() {
+  const folder = mkdtempSync(join(tmpdir(), 'paid-once-'));
+  const library = join(folder, 'library');
+  if (disk) symlinkSync(disk.folder, library);
   const world = await startWorld(folder, KEYS);
   const clock = createMovedClock(folder);
+  const files = { MORLAVEX_FILES_URL: host.url };
+  const environment = { ...world.environment, ...clock.environment, ...files };
   let shell: Shell;
   let page: Page;
   let workflowId: string | undefined;
-  onTestFinished(async () => {
-    await shell.kill();
-    await world.close();
-  });
+  let cards = 0;
 
   async function start() {
-    const environment = { ...world.environment, ...clock.environment, ...settings };
     const own = new Shell({ userDataFolder: folder, environment });
     shell = own;
     expect(await own.ask('sign-in-exchange', { idToken: world.idToken })).toMatchObject({
@@ -64,219 +112,236 @@ async function openApplication(folder = temporaryFolder('paid-once'), settings: 
     world,
     clock,
     start,
-    library: join(folder, 'library'),
+    library,
+    environment,
     kill: () => shell.kill(),
-    close: () => shell.close(),
+    /** Closes the application as a person does. */
+    quit: () => shell.close(),
     killBackend: () => shell.killChild('backend'),
-    cancel: () => page.cancelGeneration('fox'),
-    queue: () => shell.ask('read-queue', { workflowId }),
+    async close() {
+      await shell.kill();
+      await world.close();
+    },
 
-    async addNode(fields: Partial<WorkflowNode>) {
-      const node = makeNode('fox', fields.videoModel ? 'Video' : 'Image', {
-        prompt: 'A fox',
+    /** Adds a card with a prompt of its own, and saves the project. */
+    async addCard(fields: Partial<WorkflowNode>) {
+      const id = `fox-${++cards}`;
+      const prompt = `Picture of ${id}.`;
+      const node = makeNode(id, fields.videoModel ? 'Video' : 'Image', {
+        prompt,
         aspectRatio: '16:9',
         ...fields,
       });
       page.canvas.edit({ kind: 'add', nodes: [node] });
       workflowId = (await page.project.save())?.id;
+      expect(workflowId).toBeDefined();
+
+      return {
+        press: () => page.generateNode(id),
+        cancel: () => page.cancelGeneration(id),
+        async status() {
+          const jobId = page.canvas.getNode(id)?.generationJobId;
+          const envelope = await shell.ask('generation-status', { nodeId: id, workflowId, jobId });
+          return envelope?.ok ? (envelope.value as GenerationStatusResponse) : undefined;
+        },
+        /** Waits until the card is no longer being generated, and returns its node. */
+        atRest: () =>
+          vi.waitUntil(() => {
+            const node = page.canvas.getNode(id);
+            return node && !isNodeAtWork(node) && node;
+          }, PATIENCE),
+        /** Counts the orders, without status requests, which some services take on the same route. */
+        countOrders: async () =>
+          (await world.orders()).filter(({ notes }) => JSON.stringify(notes).includes(prompt))
+            .length,
+        /** Whether the stored queue knows that the order was sent. Each job has its own line. */
+        async isNotedAsSent() {
+          const envelope = await shell.ask('read-queue', { workflowId });
+          const lines = envelope?.ok ? String(envelope.value).split('\n') : [];
+          return lines.some((line) => line.includes(`"${id}"`) && line.includes('"isSent":true'));
+        },
+      };
     },
-    press: () => page.generateNode('fox'),
-    async status() {
-      const jobId = page.canvas.getNode('fox')?.generationJobId;
-      const envelope = await shell.ask('generation-status', { nodeId: 'fox', workflowId, jobId });
-      return envelope?.ok ? (envelope.value as GenerationStatusResponse) : undefined;
-    },
-    /** Waits until the node is no longer being generated, and returns it. */
-    cardAtRest: () =>
-      vi.waitUntil(() => {
-        const node = page.canvas.getNode('fox');
-        return node && !isNodeAtWork(node) && node;
-      }, PATIENCE),
-    /** Counts the orders, without status requests, which some services take on the same route. */
-    countOrders: async () =>
-      (await world.orders()).filter(({ notes }) => JSON.stringify(notes).includes('A fox')).length,
   };
 }
 
-test.each([
-  // The ids of its tasks are chosen before the order, so the result can still be fetched.
-  { imageModel: 'runware-ideogram-4-turbo', card: { status: 'success' } },
-  { imageModel: 'gpt-image-2', card: { status: 'error', errorMessage: CHARGED } },
-])('$imageModel fails after it has taken the order', async ({ imageModel, card }) => {
-  const { world, addNode, press, cardAtRest, countOrders } = await openApplication();
-  await addNode({ imageModel });
-  for (const route of ['POST /runware/v1', 'POST /openai/v1/images/generations']) {
+test('a service fails after it has taken the order: the result comes, or the person is warned', async () => {
+  const { world, addCard } = application;
+  for (const route of ['POST /runware/v1', OPENAI_ORDER]) {
     await world.addFault('providers', route, { fail: 503 });
   }
-  press();
-  expect(await cardAtRest()).toMatchObject(card);
-  expect(await countOrders()).toBe(1);
+  // The ids of its tasks are chosen before the order, so the result can still be fetched.
+  const known = await addCard({ imageModel: 'runware-ideogram-4-turbo' });
+  const unknown = await addCard({ imageModel: 'gpt-image-2' });
+  known.press();
+  unknown.press();
+  expect(await known.atRest()).toMatchObject({ status: 'success' });
+  expect(await unknown.atRest()).toMatchObject({ status: 'error', errorMessage: CHARGED });
+  expect([await known.countOrders(), await unknown.countOrders()]).toEqual([1, 1]);
 });
 
-/** Starts a host for finished pictures that fails to deliver the second one. */
-async function startHost(size = 0) {
-  const picture = Buffer.from(PNG.split(',')[1]!, 'base64');
-  const body = Buffer.concat([picture, Buffer.alloc(size)]);
-  const host = createServer(({ url }, response) => {
-    response.writeHead(url === '/2' ? 502 : 200, { 'Content-Type': 'image/png' }).end(body);
-  }).listen(0, '127.0.0.1');
-  onTestFinished(() => {
-    host.close();
-  });
-  await once(host, 'listening');
-  return { host, url: `http://127.0.0.1:${(host.address() as AddressInfo).port}` };
-}
-
-test.each([{ isCancelled: false }, { isCancelled: true }])(
-  'one of four links is dead: the card gets the others (given up: $isCancelled)',
-  async ({ isCancelled }) => {
-    const { url } = await startHost();
-    const application = await openApplication(undefined, { MORLAVEX_FILES_URL: url });
-    const { world, clock, status, cardAtRest } = application;
-    const images = [1, 2, 3, 4].map((number) => ({ url: `${url}/${number}` }));
-    await world.addFault('providers', FAL_RESULT, { answer: { images }, times: 1000 });
-    await application.addNode({ imageModel: 'fal-nano-banana-pro', variationCount: 4 });
-    application.press();
+test('one of four links is dead: the card gets the others, also when it was given up', async () => {
+  const { world, clock, addCard } = application;
+  const images = [1, 2, 3, 4].map((number) => ({ url: `${host.url}/${number}` }));
+  await world.addFault('providers', FAL_RESULT, { answer: { images }, times: 1000 });
+  const fields = { imageModel: 'fal-nano-banana-pro', variationCount: 4 };
+  const cards = [await addCard(fields), await addCard(fields)];
+  for (const card of cards) card.press();
+  for (const { status } of cards) {
     await vi.waitUntil(
       async () => (await status())?.label?.startsWith('3 pictures are here'),
       PATIENCE,
     );
-    if (isCancelled) application.cancel();
-    const hurry = setInterval(() => clock.move(MINUTE), 1000);
-    onTestFinished(() => clearInterval(hurry));
-    await vi.waitUntil(async () => (await cardAtRest()).status === 'success', PATIENCE);
-    const card = await cardAtRest();
+  }
+  cards[1]!.cancel();
+  const hurry = setInterval(() => clock.move(5 * MINUTE), 500);
+  onTestFinished(() => clearInterval(hurry));
+  for (const { atRest, countOrders } of cards) {
+    const card = await vi.waitUntil(async () => {
+      const node = await atRest();
+      return node.status === 'success' && node;
+    }, PATIENCE);
     expect(card.resultUrls).toHaveLength(3);
     expect(card.generationErrorDetails?.action).toMatch(/^Image 2 was made/);
-    expect(await application.countOrders()).toBe(1);
-  },
-);
-
-const disk = mountSmallDisk('8m');
-afterAll(() => disk?.remove());
+    expect(await countOrders()).toBe(1);
+  }
+});
 
 test.skipIf(!disk)('a full disk costs nothing, and a result that came too late waits', async () => {
-  const folder = temporaryFolder('paid-once');
-  symlinkSync(disk!.folder, join(folder, 'library'));
-  const { host, url } = await startHost(2_000_000);
-  const application = await openApplication(folder, { MORLAVEX_FILES_URL: url });
-  const { world, clock, press, status, cardAtRest, countOrders } = application;
-  await application.addNode({ imageModel: 'fal-nano-banana-pro' });
+  const { world, clock, addCard } = application;
+  const { press, status, atRest, countOrders } = await addCard({
+    imageModel: 'fal-nano-banana-pro',
+  });
   disk!.fill();
   press();
-  expect(await cardAtRest()).toMatchObject({ errorMessage: expect.stringMatching(/disk is full/) });
+  expect(await atRest()).toMatchObject({ errorMessage: expect.stringMatching(/disk is full/) });
   expect(await countOrders()).toBe(0);
 
   disk!.makeRoom();
-  const images = [{ url: `${url}/1` }];
+  const images = [{ url: `${host.url}/large` }];
   await world.addFault('providers', FAL_RESULT, { answer: { images }, times: 1000 });
   // The space is enough for the records, but not for the picture.
   disk!.fill(1_000_000);
-  let deliveries = 0;
-  host.on('request', () => {
-    deliveries += 1;
-  });
+  const deliveries = () => host.deliveries.filter((url) => url === '/large').length;
   press();
-  await vi.waitUntil(() => deliveries > 0, PATIENCE);
-  // Gives the window time for several status requests, one per second.
-  await new Promise((done) => setTimeout(done, 8000));
-  expect(deliveries).toBeLessThan(4);
+  await vi.waitUntil(() => deliveries() > 0, PATIENCE);
+  for (let asked = 0; asked < 10; asked += 1) await status();
+  expect(deliveries()).toBeLessThan(4);
   expect(await status()).toMatchObject({ status: 'pending' });
   disk!.makeRoom();
   clock.move(10 * MINUTE);
-  expect(await cardAtRest()).toMatchObject({ status: 'success' });
+  expect(await atRest()).toMatchObject({ status: 'success' });
   expect(await countOrders()).toBe(1);
 });
 
 test('a second backend on the same library leaves the orders of the first alone', async () => {
-  const application = await openApplication();
-  const { world, library, status, cardAtRest } = application;
-  await application.addNode({ imageModel: 'gpt-image-2' });
-  const order = 'POST /openai/v1/images/generations';
-  await world.addFault('providers', order, { delayMs: 6000 });
-  application.press();
-  await vi.waitUntil(async () => (await world.orders()).length === 1, PATIENCE);
+  const { world, library, addCard } = application;
+  const { press, status, atRest, countOrders } = await addCard({ imageModel: 'gpt-image-2' });
+  await world.addFault('providers', OPENAI_ORDER, { delayMs: 10 * MINUTE });
+  const { length } = await world.orders();
+  press();
+  await vi.waitUntil(async () => (await world.orders()).length > length, PATIENCE);
   const program = join(import.meta.dirname, '../server/index.ts');
-  const environment = { ...world.environment, LIBRARY_DIR: library, PORT: '0' };
+  const environment = { ...application.environment, LIBRARY_DIR: library, PORT: '0' };
   const second = spawn(process.execPath, [program], { env: environment });
   onTestFinished(() => {
     second.kill('SIGKILL');
   });
-  await vi.waitFor(async () => {
-    const [output] = await once(second.stdout, 'data');
-    expect(String(output)).toContain('running on');
-  }, PATIENCE);
-  // Gives the application time to look for unfinished orders after its start.
-  await new Promise((done) => setTimeout(done, 1000));
-  expect(await status()).toMatchObject({ status: 'pending' });
-  expect(await cardAtRest()).toMatchObject({ status: 'success' });
-  expect(await status()).toMatchObject({ status: 'success' });
-});
-
-test.each([
-  {
-    server: 'providers',
-    route: FAL_STATUS,
-    fault: { answer: { status: 'IN_PROGRESS' } },
-    fields: { imageModel: 'fal-nano-banana-pro' },
-  },
-  {
-    server: 'cloud',
-    route: 'POST /managed/media/video/status',
-    fault: { status: 503 },
-    fields: { videoModel: 'morlavex-veo-3.1-lite' },
-  },
-] as const)('a computer sleeps for a day: $fields comes all the same', async (given) => {
-  const { server, route, fault, fields } = given;
-  const application = await openApplication();
-  const { world, clock, status, cardAtRest } = application;
-  await application.addNode(fields);
-  await world.addFault(server, route, { ...fault, times: 1000 });
-  application.press();
-  await vi.waitUntil(async () => (await status())?.providerTaskId, PATIENCE);
-  application.killBackend();
-  await vi.waitUntil(async () => (await status())?.status === 'pending', PATIENCE);
-  clock.move(30 * 60 * MINUTE);
-  // Gives it time for a few more status requests.
-  await new Promise((done) => setTimeout(done, 6000));
+  const url = await new Promise<string>((found) => {
+    let output = '';
+    second.stdout.on('data', (text) => {
+      output += text;
+      const [, address] = /running on (\S+)\n/.exec(output) ?? [];
+      if (address) found(address);
+    });
+  });
+  // It looks for unfinished orders before it answers its first request.
+  await fetch(url);
   expect(await status()).toMatchObject({ status: 'pending' });
   await world.removeFaults();
-  clock.move(10 * MINUTE);
-  expect(await cardAtRest()).toMatchObject({ status: 'success' });
-  expect(await application.countOrders()).toBe(1);
+  expect(await atRest()).toMatchObject({ status: 'success' });
+  expect(await countOrders()).toBe(1);
 });
 
-test('an older copy of the library is put back: what was sent waits for the person', async () => {
-  const application = await openApplication();
-  const { world, library, queue, cardAtRest } = application;
-  await application.addNode({ imageModel: 'fal-nano-banana-pro' });
-  const copy = `${library}-copy`;
-  await application.kill();
-  cpSync(library, copy, { recursive: true });
-  await application.start();
+test('a computer sleeps for a day: what was ordered comes all the same', async () => {
+  const { world, clock, addCard } = application;
+  const statusRoutes = [
+    ['providers', FAL_STATUS],
+    ['cloud', 'POST /managed/media/video/status'],
+  ] as const;
   const unfinished = { answer: { status: 'IN_PROGRESS' }, times: 1000 };
   await world.addFault('providers', FAL_STATUS, unfinished);
-  application.press();
-  await vi.waitUntil(async () => JSON.stringify(await queue()).includes('isSent'), PATIENCE);
+  await world.addFault('cloud', statusRoutes[1][1], { status: 503, times: 1000 });
+  const cards = [
+    await addCard({ imageModel: 'fal-nano-banana-pro' }),
+    await addCard({ videoModel: 'morlavex-veo-3.1-lite' }),
+  ];
+  for (const { press } of cards) press();
+  for (const { status } of cards) {
+    await vi.waitUntil(async () => (await status())?.providerTaskId, PATIENCE);
+  }
+  application.killBackend();
+  for (const { status } of cards) {
+    await vi.waitUntil(async () => (await status())?.status === 'pending', PATIENCE);
+  }
+  clock.move(30 * 60 * MINUTE);
+  for (const [server, route] of statusRoutes) {
+    const asked = await world.countRequests(server, route);
+    const isAskedAgain = async () => (await world.countRequests(server, route)) > asked + 1;
+    await vi.waitUntil(isAskedAgain, PATIENCE);
+  }
+  for (const { status } of cards) expect(await status()).toMatchObject({ status: 'pending' });
+  await world.removeFaults();
+  clock.move(10 * MINUTE);
+  for (const { atRest, countOrders } of cards) {
+    expect(await atRest()).toMatchObject({ status: 'success' });
+    expect(await countOrders()).toBe(1);
+  }
+});
+
+/** Copies a library that is in use. The files of its databases can't be copied singly. */
+function copyLibrary(library: string) {
+  const copy = `${library}-copy`;
+  const filter = (path: string) => !/\.db(?:-\w+)?$/.test(path);
+  cpSync(library, copy, { recursive: true, dereference: true, filter });
+  for (const name of readdirSync(library).filter((file) => file.endsWith('.db'))) {
+    const db = new DatabaseSync(join(library, name));
+    db.prepare('VACUUM INTO ?').run(join(copy, name));
+    db.close();
+  }
+  return copy;
+}
+
+test('an older copy of the library is put back: what was sent waits for the person', async () => {
+  const { world, library, addCard } = application;
+  const { press, isNotedAsSent, atRest, countOrders } = await addCard({
+    imageModel: 'fal-nano-banana-pro',
+  });
+  const copy = copyLibrary(library);
+  const unfinished = { answer: { status: 'IN_PROGRESS' }, times: 1000 };
+  await world.addFault('providers', FAL_STATUS, unfinished);
+  press();
+  await vi.waitUntil(isNotedAsSent, PATIENCE);
   await application.kill();
   rmSync(library, { recursive: true });
   cpSync(copy, library, { recursive: true });
 
   await application.start();
-  expect(await cardAtRest()).toMatchObject({ status: 'error', errorMessage: CHARGED });
-  expect(await application.countOrders()).toBe(1);
+  expect(await atRest()).toMatchObject({ status: 'error', errorMessage: CHARGED });
+  expect(await countOrders()).toBe(1);
 });
 
 test('who cancels a picture and closes at once does not pay for it', async () => {
-  const application = await openApplication();
-  const { world, press, cancel, close } = application;
-  await application.addNode({ imageModel: 'fal-nano-banana-pro' });
+  const { world, quit, addCard } = application;
+  const { press, cancel } = await addCard({ imageModel: 'fal-nano-banana-pro' });
   // Fal cancels only tasks that wait, and only once it has said which task it is.
   await world.addFault('providers', FAL_STATUS, { answer: { status: 'IN_QUEUE' }, times: 1000 });
   await world.addFault('providers', 'POST /fal/queue/*endpoint', { delayMs: 2000 });
+  const { length } = await world.orders();
+  const cancelled = await world.cancellations();
   press();
-  await vi.waitUntil(async () => (await application.countOrders()) === 1, PATIENCE);
+  await vi.waitUntil(async () => (await world.orders()).length > length, PATIENCE);
   cancel();
-  await close();
-  expect(await world.cancellations()).toBe(1);
+  await quit();
+  expect(await world.cancellations()).toBe(cancelled + 1);
 });

@@ -111,6 +111,11 @@ export async function startWorld(folder: string, keys: Record<string, string>) {
   const { idToken } = await post(signUp, account);
   const refusal = `Refused for ${Object.values(keys).join(' and ')}`;
 
+  async function requestsTo(name: (typeof SERVERS)[number]) {
+    const received = await fetch(`${servers[name].url}/sandbox/requests`);
+    return (await received.json()) as SentRequest[];
+  }
+
   return {
     idToken,
     /** The environment for the shell and its servers. */
@@ -150,22 +155,20 @@ export async function startWorld(folder: string, keys: Record<string, string>) {
 
     /** The orders that were accepted. Their notes contain the prompts. */
     async orders() {
-      const lists = SERVERS.slice(0, 2).map(async (name) => {
-        const received = await fetch(`${servers[name].url}/sandbox/requests`);
-        const requests = (await received.json()) as Order[];
-        return requests.filter(
+      const lists = SERVERS.slice(0, 2).map(async (name) =>
+        (await requestsTo(name)).filter(
           ({ route, status }) => ORDERS[name].includes(route) && [0, 200].includes(status),
-        );
-      });
+        ),
+      );
       return (await Promise.all(lists)).flat();
     },
 
+    countRequests: async (name: (typeof SERVERS)[number], wanted: string) =>
+      (await requestsTo(name)).filter(({ route }) => route === wanted).length,
+
     /** How many tasks fal was asked to cancel. */
-    async cancellations() {
-      const received = await fetch(`${providers.url}/sandbox/requests`);
-      const requests = (await received.json()) as Order[];
-      return requests.filter(({ route }) => route.endsWith('/cancel')).length;
-    },
+    cancellations: async () =>
+      (await requestsTo('providers')).filter(({ route }) => route.endsWith('/cancel')).length,
 
     /** All tokens and keys, which must not appear in logs. */
     secrets: () => [
@@ -178,7 +181,7 @@ export async function startWorld(folder: string, keys: Record<string, string>) {
   };
 }
 
-interface Order {
+interface SentRequest {
   route: string;
   status: number;
   notes: object;
