@@ -8,6 +8,7 @@ import sharp from 'sharp';
 import { afterAll, afterEach, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { startCloud } from '../sandbox/cloud/server.ts';
 import { startGateway } from '../sandbox/gateway/server.ts';
+import { drawClipsOnce } from './kit/draw-clips-once.ts';
 import { Shell } from './kit/shell.ts';
 
 const PNG = await sharp({
@@ -89,6 +90,7 @@ function clips(prompt: string) {
 beforeAll(async () => {
   folder = mkdtempSync(join(tmpdir(), 'paid-once-'));
   mkdirSync(join(libraryDir(), 'videos'), { recursive: true });
+  drawClipsOnce(folder);
   const dataDir = join(folder, 'sandbox');
   gateway = await startGateway({ dataDir });
   cloud = await startCloud({ dataDir, gatewayUrl: gateway.url });
@@ -137,6 +139,34 @@ test.each([
   );
   expect(clips(name)).toEqual(['ftyp']);
   expect(await submissions(name)).toBe(1);
+});
+
+test('an application takes over what another one on its library was making when it ended', async () => {
+  await misbehave(STATUS, { status: 503, times: 1000 });
+  await misbehave('POST /managed/media/interactions/create', { stall: true });
+  void makeClip('accepted');
+  void makeClip('unanswered', 'morlavex-gemini-omni-1.1');
+  await vi.waitFor(async () => {
+    expect(await statusOf('accepted')).toMatchObject({ providerTaskKind: 'videos' });
+    expect(await submissions('unanswered')).toBe(1);
+  }, PATIENCE);
+  const ended = shell;
+  await signIn();
+  for (const name of ['accepted', 'unanswered']) {
+    expect(await statusOf(name)).toMatchObject({ status: 'pending' });
+  }
+  await ended.kill();
+  await fetch(`${cloud.url}/sandbox/faults`, { method: 'DELETE' });
+  await vi.waitFor(
+    async () => expect(await statusOf('accepted')).toMatchObject({ status: 'success' }),
+    PATIENCE,
+  );
+  expect(await statusOf('unanswered')).toMatchObject({
+    status: 'error',
+    errorMessage: expect.stringContaining('may have been charged'),
+  });
+  expect(clips('accepted')).toEqual(['ftyp']);
+  expect([await submissions('accepted'), await submissions('unanswered')]).toEqual([1, 1]);
 });
 
 test('a picture of the library becomes part of the next one', async () => {

@@ -13,6 +13,9 @@ import { type LivingProcesses, NO_OTHER_PROCESS } from '../utils/living-processe
 
 export type ManagedGenerationRecords = ReturnType<typeof openManagedGenerationRecords>;
 
+/** A generation with the name of the process that runs it. */
+type StoredGeneration = ManagedGeneration & { process: string | null };
+
 const SCHEMA = `
   CREATE TABLE IF NOT EXISTS managed_generations (
     jobId TEXT PRIMARY KEY, runId TEXT, workflowId TEXT, nodeId TEXT, type TEXT, model TEXT,
@@ -84,14 +87,36 @@ export function openManagedGenerationRecords(
     `UPDATE managed_generations
       SET status = 'failed', failure = ?, updatedAt = ? WHERE jobId = ?`,
   );
-  for (const generation of select("status = 'running' AND providerTaskId IS NULL")()) {
-    if (generation.process && processes.isRunning(generation.process)) continue;
-    const result = findResult(generation);
-    if (result) setResult.run(JSON.stringify(result), now(), generation.jobId);
-    else setFailure.run(JSON.stringify(INTERRUPTED), now(), generation.jobId);
+  const setProcess = db.prepare(
+    'UPDATE managed_generations SET process = ? WHERE jobId = ? AND process IS ?',
+  );
+  const withoutTask = select("status = 'running' AND providerTaskId IS NULL");
+
+  /** Ends the generations without a task whose process has ended, since nobody can be asked for them. */
+  function endInterrupted() {
+    for (const generation of withoutTask()) {
+      if (generation.process && processes.isRunning(generation.process)) continue;
+      const result = findResult(generation);
+      if (result) setResult.run(JSON.stringify(result), now(), generation.jobId);
+      else setFailure.run(JSON.stringify(INTERRUPTED), now(), generation.jobId);
+    }
   }
+  endInterrupted();
 
   return {
+    endInterrupted,
+    /** Whether the process of an unfinished generation has ended. */
+    isLeft: ({ status, process }: StoredGeneration) =>
+      status === 'running' && process !== null && !processes.isRunning(process),
+    /**
+     * Makes this process responsible for an unfinished generation. Returns false if another running
+     * process is.
+     */
+    claim({ jobId, process }: StoredGeneration) {
+      const { own = null } = processes;
+      const isElsewhere = process !== null && process !== own && processes.isRunning(process);
+      return !isElsewhere && setProcess.run(own, jobId, process).changes === 1;
+    },
     /** Adds a record. Returns false if the job already has one. */
     begin({ jobId, runId, workflowId, nodeId, type, model, prompt }: NewGeneration) {
       const time = now();
@@ -129,5 +154,5 @@ function readRow({ result, failure, ...row }: Record<string, unknown>) {
     ...row,
     result: result ? JSON.parse(String(result)) : null,
     failure: failure ? JSON.parse(String(failure)) : null,
-  } as ManagedGeneration & { process: string | null };
+  } as StoredGeneration;
 }

@@ -126,18 +126,30 @@ export function createManagedGenerations(
     return runs.order(type, job.jobId, payload);
   }
 
-  /** Continues the account's unfinished tasks from earlier sessions. */
+  /** Continues the account's unfinished tasks that no other process on this library works on. */
   function resumeTasks() {
     const user = signedInUser();
     if (user === undefined) return;
     for (const generation of records().openTasksOf(user)) {
       const { jobId } = generation;
-      if (runs.isRunning(jobId)) continue;
+      let isOurs = true;
+      remember(() => {
+        isOurs = records().claim(generation);
+      });
+      if (!isOurs || runs.isRunning(jobId)) continue;
       runs.reserve(jobId);
       resumeSlot(() => runs.resume(generation)).catch((error) => {
         console.error('[Generation] A resumed generation failed:', messageOf(error));
       });
     }
+  }
+
+  /** Takes over what another application on the same library was making for the node when it ended. */
+  function takeOverLeft(nodeId: string) {
+    const { ofNode, isLeft, endInterrupted } = records();
+    if (!ofNode(nodeId).some(isLeft)) return;
+    remember(endInterrupted);
+    remember(resumeTasks);
   }
 
   /** The generation as this account sees it. Only the account that ordered a clip can fetch it. */
@@ -168,6 +180,7 @@ export function createManagedGenerations(
     /** The status of an order, or of the node's latest one. */
     status({ nodeId, workflowId, jobId }: ValidPayload<'generation-status'>) {
       const user = signedInUser();
+      takeOverLeft(nodeId);
       // Without the project id, because a copy of a project also waits for the orders of the original.
       const generations = jobId
         ? ofNode(nodeId).filter((one) => belongsToOrder(one.jobId, jobId))
