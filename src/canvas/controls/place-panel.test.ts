@@ -34,6 +34,14 @@ test.each([
   ['a clip below', [box(500, 460, 400, 300)]],
   ['clips below and above', [box(500, 460, 400, 300), box(500, -100, 400, 160)]],
   ['a tall clip beside it', [box(920, 100, 400, 700)]],
+  [
+    'the cards of a grid whose last row is short',
+    [
+      ...[40, 940].map((left) => box(left, 100, 400, 300)),
+      ...[40, 500].map((left) => box(left, 440, 400, 300)),
+      box(40, -240, 1300, 300),
+    ],
+  ],
   ['clips on both sides', [box(920, 100, 400, 700), box(-60, 100, 400, 700)]],
 ])('the panel covers neither its card nor %s', (_what, neighbours) => {
   const at = card(500, 100);

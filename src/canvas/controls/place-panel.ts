@@ -103,6 +103,8 @@ function placesInRow(
   const middle = (card.left + card.right) / 2;
   /** The middle of what is seen of the card. The panel lies there, so that one sees where it belongs. */
   const seen = (Math.max(card.left, surface.left) + Math.min(card.right, surface.right)) / 2;
+  /** How far beside its card the panel may begin, so that it can lie beside a neighbour in the next row. */
+  const aside = boxesMeet(card, surface) ? GAP : 0;
   const placeAt = (x: number, width: number): Place => {
     const height = width < panel.width ? panel.heightAt(width) : panel.height;
     const above = card.top - NAME_HEIGHT * card.zoom - GAP - height;
@@ -113,7 +115,7 @@ function placesInRow(
         ? clamp(inside, Math.min(card.top, start), start)
         : clamp(inside, start, Math.max(start, card.bottom - height));
     const fit = clampInside(x, width, [surface.left, surface.right]);
-    const left = clamp(fit, card.left - width, card.right);
+    const left = clamp(fit, card.left - width - aside, card.right + aside);
     const away = AWAY[side] + Math.abs(left + width / 2 - middle) * AWAY.aPixel;
     return { left, top, right: left + width, bottom: top + height, side, away };
   };
@@ -121,19 +123,29 @@ function placesInRow(
   const homeWidth = Math.min(panel.width, widest);
   const home = placeAt(middle - homeWidth / 2, homeWidth);
   const row = { ...home, left: surface.left, right: surface.right };
+  const inRow = [...overlays, ...neighbours].filter((box) => boxesMeet(box, row));
+  const isBeside = (box: Box) => box.right <= seen || box.left >= seen;
   // Between close neighbours there may be no room, but still some beside a button of the window.
-  const narrower = [[...overlays, ...neighbours], overlays].flatMap((beside) => {
-    const free = { left: surface.left + EDGE, right: surface.right - EDGE };
-    for (const box of beside) {
-      if (!boxesMeet(box, row)) continue;
-      if (box.right <= seen) free.left = Math.max(free.left, box.right + GAP);
-      if (box.left >= seen) free.right = Math.min(free.right, box.left - GAP);
-    }
-    const width = Math.min(panel.width, free.right - free.left);
-    if (width < NARROWEST) return [];
-    return [placeAt(clamp(middle - width / 2, free.left, free.right - width), width)];
-  });
-  return [home, ...narrower];
+  const obstacles = [inRow, inRow.filter(isBeside), overlays.filter((box) => inRow.includes(box))];
+  const between = obstacles
+    .flatMap((boxes) => freeStretches(boxes, [surface.left + EDGE, surface.right - EDGE]))
+    .map(([from, to]) => {
+      const width = Math.min(panel.width, to - from);
+      return placeAt(clamp(middle - width / 2, from, to - width), width);
+    });
+  return [home, ...between];
+}
+
+/** What the boxes leave free between two points of a row, where it is wide enough for the controls. */
+function freeStretches(boxes: readonly Box[], [start, end]: readonly [number, number]) {
+  const stretches: [from: number, to: number][] = [];
+  let from = start;
+  for (const { left, right } of boxes.toSorted((a, b) => a.left - b.left)) {
+    stretches.push([from, Math.min(end, left - GAP)]);
+    from = Math.max(from, right + GAP);
+  }
+  stretches.push([from, end]);
+  return stretches.filter(([left, right]) => right - left >= NARROWEST);
 }
 
 /** Places beside the card, for one that leaves no room below and above. */
