@@ -138,13 +138,15 @@ function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPicke
         <span>{clockText(time)}</span>
         <input
           type="range"
+          className={styles.moment}
           aria-label="Moment"
           data-testid="freeze-frame-time"
           min={0}
           max={Math.max(duration, 0.01)}
           step={0.01}
           value={time}
-          style={{ '--passed': `${(100 * time) / Math.max(duration, 0.01)}%` } as CSSProperties}
+          aria-valuetext={`${time.toFixed(1)} s`}
+          style={{ '--share': `${(100 * time) / Math.max(duration, 0.01)}%` } as CSSProperties}
           disabled={isSaving || duration === 0}
           onChange={(event) => seek(event.target.valueAsNumber)}
           onKeyDown={(event) => event.stopPropagation()}
