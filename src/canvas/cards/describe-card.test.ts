@@ -10,6 +10,11 @@ test.each<[Partial<WorkflowNode>, string]>([
   [{ status: 'loading', prompt: 'A fox' }, 'Generating. A fox. Enter to edit'],
   [{ status: 'success', resultUrl: '/library/images/fox.png' }, 'Finished. Enter to edit'],
   [
+    { selectedVideoFrameSourceNodeId: 'clip', selectedVideoFrameTime: 1 },
+    'Freeze frame. Enter to edit',
+  ],
+  [{ type: 'Link', linkUrl: 'https://example.com/a' }, 'https://example.com/a. Enter to edit'],
+  [
     { status: 'error', prompt: LONG },
     'Failed. A paper lantern festival on a quiet lake at dusk, long… Enter to edit',
   ],

@@ -1,4 +1,5 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { showsVideoFrame } from '../../document/results/video-moment.ts';
 
 const STATES: Partial<Record<WorkflowNode['status'], string>> = {
   queued: 'Waiting in queue',
@@ -14,12 +15,18 @@ export function describeCard(node: WorkflowNode) {
   let text = described.get(node);
   if (text === undefined) {
     const state = STATES[node.status] ?? (node.resultUrl ? 'Finished' : '');
-    const words = beginningOf(node.prompt) || (state ? '' : 'Empty');
+    const words = beginningOf(contentOf(node)) || (state ? '' : 'Empty');
     text = [state, words, 'Enter to edit'].filter(Boolean).join('. ').replace('…. ', '… ');
     described.set(node, text);
   }
   return text;
 }
+
+const contentOf = (node: WorkflowNode) =>
+  node.prompt ||
+  node.linkPreview?.title ||
+  node.linkUrl ||
+  (showsVideoFrame(node) ? 'Freeze frame' : '');
 
 /** The first words of a text, cut between two of them. */
 function beginningOf(text: string) {
