@@ -107,6 +107,9 @@ test('somebody without a mouse signs up, makes a clip of a picture and keeps it'
 
   await press('Shift+Tab', 'Image');
   await press('Enter', 'Prompt');
+  await type(' at night');
+  const prompt = window.getByTestId('node-prompt-input');
+  await expect.poll(() => prompt.inputValue()).toBe('A fox in the snow at night');
   await press('Tab', 'Start voice input');
   await press('Tab', 'Image models: Image Lite');
   await press('Enter', /^Morlavex/);

@@ -59,6 +59,8 @@ export function MenuButton({
         aria-expanded={isOpen}
         aria-haspopup={popup}
         title={label}
+        // biome-ignore lint/a11y/useValidAriaValues: without it the title is read out after the name.
+        aria-description=""
         {...rest}
         data-testid={testId}
         popoverTarget={id}

@@ -82,6 +82,8 @@ function AnalysisTrouble({ id }: { id: string }) {
  * view, and not while the person is writing in another text.
  */
 const focusIfSelected = (field: HTMLTextAreaElement | null) => {
+  // Whoever enters the field by keyboard goes on where the text ends.
+  field?.setSelectionRange(field.value.length, field.value.length);
   if (isTextEntryTarget(document.activeElement)) return;
   const nodeId = field?.closest<HTMLElement>('[data-node-id]')?.dataset.nodeId;
   if (isOnlySelected(canvas.getState(), nodeId)) field?.focus();

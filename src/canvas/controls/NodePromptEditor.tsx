@@ -52,7 +52,8 @@ export function NodePromptEditor({ id, onSubmit, onImprove }: NodePromptEditorPr
   const prompt = useNodeField(id, 'prompt') ?? '';
   const isExpanded = useNodeField(id, 'isPromptExpanded') ?? false;
   const field = useRef<HTMLTextAreaElement>(null);
-  const cursor = useRef<number>(undefined);
+  // Whoever enters the field by keyboard goes on where the text ends.
+  const cursor = useRef<number | undefined>(prompt.length);
   const overflow = useOverflow(field, prompt, isExpanded);
   const mentions = useMentions(id);
   const menuId = useId();
