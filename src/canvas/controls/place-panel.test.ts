@@ -59,6 +59,12 @@ test('the panel lies between the bars of the window, not under them', () => {
   expect(y).toBeGreaterThanOrEqual(60);
 });
 
+test('behind the assistant, a card still has all of its panel in sight', () => {
+  const besideAssistant = { overlays: [box(1000, 0, 440, 900)], visible: box(0, 0, 1000, 900) };
+  const { x } = placePanel(card(1046, 300, 370), panel, { ...room, ...besideAssistant });
+  expect(x + panel.width).toBeLessThanOrEqual(1000);
+});
+
 test.each([
   [0.47, 51],
   [0.7, 68],

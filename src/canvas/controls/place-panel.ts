@@ -72,8 +72,8 @@ export function placePanel(
   const isInSight = boxesMeet(card, room.surface);
   // Between the bars there is often more room than in the part that none of them touches.
   const places = [room.surface, room.visible].flatMap((surface) => [
-    ...placesInRow('below', card, panel, { ...room, surface }),
-    ...placesInRow('above', card, panel, { ...room, surface }),
+    ...placesInRow('below', card, panel, { ...room, surface }, isInSight),
+    ...placesInRow('above', card, panel, { ...room, surface }, isInSight),
     ...(isInSight ? placesBeside('right', card, panel, surface) : []),
     ...(isInSight ? placesBeside('left', card, panel, surface) : []),
   ]);
@@ -99,12 +99,17 @@ function placesInRow(
   card: CardOnScreen,
   panel: PanelSize,
   { surface, overlays, neighbours }: PanelRoom,
+  isInSight: boolean,
 ): Place[] {
   const middle = (card.left + card.right) / 2;
   /** The middle of what is seen of the card. The panel lies there, so that one sees where it belongs. */
   const seen = (Math.max(card.left, surface.left) + Math.min(card.right, surface.right)) / 2;
-  /** How far beside its card the panel may begin, so that it can lie beside a neighbour in the next row. */
-  const aside = boxesMeet(card, surface) ? GAP : 0;
+  /** Keeps the panel near its card. It leaves the window with the card, but stays out from under panels. */
+  const stayClose = (x: number, width: number) => {
+    if (!isInSight) return clamp(x, card.left - width, card.right);
+    const most = Math.max(card.right + GAP, surface.left + EDGE);
+    return clamp(x, Math.min(card.left - GAP, surface.right - EDGE) - width, most);
+  };
   const placeAt = (x: number, width: number): Place => {
     const height = width < panel.width ? panel.heightAt(width) : panel.height;
     const above = card.top - NAME_HEIGHT * card.zoom - GAP - height;
@@ -115,7 +120,7 @@ function placesInRow(
         ? clamp(inside, Math.min(card.top, start), start)
         : clamp(inside, start, Math.max(start, card.bottom - height));
     const fit = clampInside(x, width, [surface.left, surface.right]);
-    const left = clamp(fit, card.left - width - aside, card.right + aside);
+    const left = stayClose(fit, width);
     const away = AWAY[side] + Math.abs(left + width / 2 - middle) * AWAY.aPixel;
     return { left, top, right: left + width, bottom: top + height, side, away };
   };
