@@ -1,14 +1,16 @@
 import { join } from 'node:path';
 import sharp, { type Sharp } from 'sharp';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { picturePath } from './fixtures/pictures.ts';
 import { signUp } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { makeNode } from './kit/make-node.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { pasteNodes } from './kit/paste-nodes.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const running = runApplication({ isSignedIn: true });
+const running = runApplication({ isShared: true, isSignedIn: true });
+beforeEach(() => openNewCanvas(running.application.window));
 
 const find = (name: string) => running.application.window.getByTestId(`image-edit-${name}`);
 const cards = () => running.application.window.getByTestId('canvas-node');
@@ -129,10 +131,11 @@ test('the same is done by keys alone, which go on from what can be pressed no mo
 
 test('an extended picture is edited on, and each step can be taken back', async () => {
   await openLake();
+  const before = (await pictures()).length;
   await find('tool-outpaint').click();
   await find('outpaint-source').waitFor();
   await find('apply-outpaint').press('Enter');
-  await expect.poll(async () => (await pictures()).length, PATIENCE).toBe(1);
+  await expect.poll(async () => (await pictures()).length, PATIENCE).toBe(before + 1);
   await expect.poll(isDone).toBe(true);
   const focused = () =>
     running.application.window.evaluate('document.activeElement.dataset.testid');
@@ -165,9 +168,10 @@ test('what is left around a cut-out person is erased as finely as it is seen', a
   const { window } = running.application;
   await openLake();
   const { width: shownWidth = 1 } = (await find('crop-overlay').boundingBox()) ?? {};
+  const before = (await pictures()).length;
   await find('tool-remove-background').click();
   await find('apply-remove-background').click();
-  await expect.poll(async () => (await pictures()).length, PATIENCE).toBe(1);
+  await expect.poll(async () => (await pictures()).length, PATIENCE).toBe(before + 1);
   await expect.poll(isDone).toBe(true);
   await find('pixel-eraser-toggle').click();
   await find('pixel-eraser-size').focus();

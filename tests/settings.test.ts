@@ -1,9 +1,12 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { startApplication } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const running = runApplication({ isSignedIn: true, hasProviders: true });
+const running = runApplication({ isShared: true, isSignedIn: true, hasProviders: true });
+
+// The settings may still be open.
+beforeEach(() => running.application.window.keyboard.press('Escape'));
 
 const find = (testId: string) => running.application.window.getByTestId(testId);
 const openTab = async (tab: string) => {
@@ -57,9 +60,7 @@ test('what is set takes effect at once, and is there after a restart', async () 
 
 test('a trouble is told from where one stands, with a screenshot and without a prompt', async () => {
   const { window } = running.application;
-  await find('account-button').click();
-  await find('developer-mode-switch').click();
-  await window.keyboard.press('Escape');
+  // It is there because the developer mode is on.
   await find('feedback-button').click();
   await find('feedback-message-input').fill('Too short');
   await expect.poll(() => find('feedback-send').isDisabled()).toBe(true);
@@ -83,7 +84,6 @@ test('a trouble is told from where one stands, with a screenshot and without a p
 
 test('calls can be looked at, copied for a report and removed', async () => {
   const { window } = running.application;
-  await window.keyboard.press('Escape');
   await find('canvas-background').dblclick({ position: { x: 400, y: 300 } });
   await find('context-menu-item-image').click();
   await find('node-prompt-input').fill('A secret fox');

@@ -1,9 +1,11 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { TUTORIAL_EXAMPLE_PROMPTS } from '../src/onboarding/quickstart.ts';
 import { startApplication, submissions } from './kit/application.ts';
+import { signUpAnew } from './kit/new-account.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const running = runApplication({ isSignedIn: true, isNewcomer: true });
+const running = runApplication({ isShared: true, isNewcomer: true });
+beforeEach(() => signUpAnew(running.application.window));
 /** A clip takes a while on a machine that has other things to do. */
 const PATIENCE = { timeout: 60_000 };
 
@@ -158,6 +160,10 @@ test('without a mouse the whole lesson is open as well', async () => {
 }, 300_000);
 
 test('a lesson that is left at every step goes on where it stood', async () => {
+  const { image, motion } = TUTORIAL_EXAMPLE_PROMPTS;
+  const ordered = () =>
+    Promise.all([image, motion].map((one) => submissions(running.profile, one)));
+  const [images = 0, clips = 0] = await ordered();
   await follow(mouse, async (title) => {
     if (title === WELCOME) return;
     await mouse.choose('Exit tutorial');
@@ -175,9 +181,9 @@ test('a lesson that is left at every step goes on where it stood', async () => {
     await card().waitFor(PATIENCE);
   });
   // A clip that was cut off before it was ordered has a sample in its place.
-  const { image, motion } = TUTORIAL_EXAMPLE_PROMPTS;
-  expect(await submissions(running.profile, image)).toBe(1);
-  expect(await submissions(running.profile, motion)).toBeLessThan(2);
+  const [newImages, newClips] = await ordered();
+  expect(newImages).toBe(images + 1);
+  expect(newClips).toBeLessThan(clips + 2);
 }, 400_000);
 
 test('without a network the lesson goes on with samples, and the account learns of it later', async () => {
