@@ -1,4 +1,5 @@
 import { bundledMediaUrl } from '../../backend/media-url.ts';
+import { pauseAfterSound } from './pause-after-sound.ts';
 
 /** Plays sound files and two synthetic sounds. Errors are ignored, and then nothing is heard. */
 
@@ -6,10 +7,13 @@ type Stop = () => void;
 const silent: Stop = () => {};
 
 let shared: AudioContext | undefined;
-const audio = () => {
-  shared ??= new AudioContext();
+function audio() {
+  if (!shared) {
+    shared = new AudioContext();
+    pauseAfterSound(shared);
+  }
   return shared;
-};
+}
 
 const decoded = new Map<string, AudioBuffer>();
 const decoding = new Map<string, Promise<void>>();
@@ -53,7 +57,9 @@ export function warmUp(sources: readonly string[]) {
 /** Browsers allow sound only after the person has clicked or pressed a key. */
 export function resumeAudio() {
   try {
-    if (audio().state === 'suspended') audio().resume().catch(silent);
+    const output = audio();
+    if (output.state === 'suspended') output.resume().catch(silent);
+    pauseAfterSound(output);
   } catch {}
 }
 
@@ -69,6 +75,7 @@ export function playFile(src: string, volume: number, { skipCold = false } = {})
 }
 
 function playBuffer(buffer: AudioBuffer, volume: number): Stop {
+  resumeAudio();
   const source = new AudioBufferSourceNode(audio(), { buffer });
   const gain = new GainNode(audio(), { gain: volume });
   const release = () => {

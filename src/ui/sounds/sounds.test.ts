@@ -15,6 +15,11 @@ import { playClickSound, playHoverSound } from './use-sounds.ts';
 const stored = new Map<string, string>();
 const told = vi.fn();
 const oscillators = vi.fn();
+const suspend = vi.fn(async () => {});
+
+class SilentOutput {
+  suspend = suspend;
+}
 
 beforeEach(() => {
   stored.clear();
@@ -23,7 +28,8 @@ beforeEach(() => {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => stored.set(key, value),
   });
-  vi.stubGlobal('window', { dispatchEvent: ({ type, detail }: CustomEvent) => told(type, detail) });
+  const dispatchEvent = ({ type, detail }: CustomEvent) => told(type, detail);
+  vi.stubGlobal('window', { dispatchEvent, AudioContext: SilentOutput });
 });
 afterEach(() => vi.unstubAllGlobals());
 
@@ -86,4 +92,18 @@ test.each([
   playClickSound();
   const { length: cues } = play.mock.calls;
   expect(cues + Math.min(1, oscillators.mock.calls.length)).toBe(count);
+});
+
+test('the sound output is paused after the last sound', async () => {
+  vi.useFakeTimers();
+  play.mockImplementationOnce(() => new window.AudioContext());
+  playSuccessCue();
+  await vi.advanceTimersByTimeAsync(1900);
+  playSuccessCue();
+  await vi.advanceTimersByTimeAsync(1900);
+  expect(suspend).not.toHaveBeenCalled();
+  await vi.advanceTimersByTimeAsync(200);
+  expect(suspend).toHaveBeenCalledTimes(1);
+  expect(window.AudioContext).toBe(SilentOutput);
+  vi.useRealTimers();
 });
