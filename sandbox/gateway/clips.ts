@@ -65,13 +65,13 @@ export function openClips(folder: string) {
     );
     writeFileSync(files.caption, await drawCaption({ width, height }, order));
 
-    // This filter repeats a picture that was decoded once, while `-loop 1` would decode it for
-    // every frame.
+    // This filter repeats a picture that was decoded and converted once, while `-loop 1` would do both
+    // for every frame.
     const still = `loop=-1:1,setpts=N/${FRAMES_A_SECOND}/TB`;
     const way = take % 2 ? `t/${seconds}` : `(1-t/${seconds})`;
     const filters = [
-      `[0]${still},crop=${width}:${height}:(iw-ow)*${way}:0[moving]`,
-      `[1]${still}[caption]`,
+      `[0]format=yuv420p,${still},crop=${width}:${height}:(iw-ow)*${way}:0[moving]`,
+      `[1]format=yuva420p,${still}[caption]`,
       '[moving][caption]overlay,format=yuv420p[out]',
     ];
     const part = fileOf(id, 'part.mp4');
@@ -100,6 +100,9 @@ export function openClips(folder: string) {
       'libx264',
       '-preset',
       'ultrafast',
+      // More threads take longer in all for pictures that hardly change.
+      '-threads',
+      '1',
       '-c:a',
       'aac',
       '-movflags',
