@@ -188,8 +188,9 @@ function commonArguments(profile: string) {
     '--disable-component-update',
     '--disable-sync',
     '--disable-quic',
-    // Chromium asks the user before a page connects to a loopback port; Electron doesn't.
-    '--disable-features=LocalNetworkAccessChecks',
+    // Chromium asks the user before a page connects to a loopback port, and keeps a process in reserve
+    // for the next page; Electron doesn't.
+    '--disable-features=LocalNetworkAccessChecks,SpareRendererForSitePerProcess',
     '--password-store=basic',
     '--use-mock-keychain',
     '--allow-file-access-from-files',

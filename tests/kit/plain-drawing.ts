@@ -1,13 +1,7 @@
 import type { Page } from 'playwright-core';
 
-/**
- * Browser switches for fewer processes, which makes it start and end faster. Without the zygote process
- * it works only when it has no sandbox, as for root.
- */
-export const FEWER_PROCESSES = [
-  '--in-process-gpu',
-  ...(process.getuid?.() === 0 ? ['--no-zygote'] : []),
-];
+/** Browser switches for fewer processes, which make it start faster. */
+export const FEWER_PROCESSES = ['--in-process-gpu', '--enable-features=NetworkServiceInProcess2'];
 
 const noBlur = `(() => {
   const sheet = new CSSStyleSheet();
