@@ -85,6 +85,25 @@ test('a managed model draws once, however often the page is loaded anew', async 
   await picture.waitFor();
   expect(await submissions(served.profile, 'A slow fox')).toBe(1);
   expect(await submissions(served.profile, 'A fox in the snow')).toBe(1);
+
+  // A window that fails waits for the picture that it has ordered before it is loaded again.
+  await fetch(`${served.profile.gateway.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route: 'POST /v1/images/generations', delayMs: 6000 }),
+  });
+  await place('A late fox', 1000);
+  await expect.poll(() => submissions(served.profile, 'A late fox')).toBe(1);
+  await page.evaluate(`{
+    const { setAttribute } = Element.prototype;
+    Element.prototype.setAttribute = function (name, value) {
+      if (value === 'context-menu-item-image') throw new Error('A fault');
+      return setAttribute.call(this, name, value);
+    };
+  }`);
+  await page.getByTestId('canvas-background').dblclick({ position: { x: 100, y: 500 } });
+  await page.getByTestId('reload-window').click();
+  await expect.poll(() => picture.count()).toBe(2);
+  expect(await submissions(served.profile, 'A late fox')).toBe(1);
   const stored = await page.evaluate<string>('JSON.stringify({ ...localStorage })');
   expect(stored).not.toContain('sk-sandbox');
 }, 120_000);

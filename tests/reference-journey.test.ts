@@ -11,6 +11,7 @@ import { drawPictures } from './fixtures/draw-pictures.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const PATIENCE = { timeout: 30_000 };
+const ORDER = 'POST /gemini/v1beta/interactions';
 const running = runApplication({ isSignedIn: true, hasProviders: true });
 const find = (testId: string) => running.application.window.getByTestId(testId);
 
@@ -103,11 +104,21 @@ test('a person becomes a character, whose pictures go into all that is made with
   const card = find('canvas-node-card');
   const [front, side] = manyPictures(2);
   await upload(front!, { x: 250, y: 200 });
+  await upload(side!, { x: 250, y: 550 });
   await openForm(card.first());
   await addGoogleKey();
-  await createAsset('Anna');
-  await upload(side!, { x: 250, y: 550 });
+
+  // The next form stays open, with its words, when the work of the first ends.
+  await running.providers.addFault(ORDER, { delayMs: 10_000, times: 1 });
+  await find('create-asset-name').fill('Anna');
+  await find('create-asset-name').press('Enter');
+  await expect.poll(async () => (await running.providers.requests(ORDER)).length).toBe(1);
+  await find('create-asset-close').click();
   await openForm(card.last());
+  await find('create-asset-name').fill('Anna from the side');
+  await running.application.window.getByText('“Anna” is among your assets now.').waitFor(PATIENCE);
+  expect(await find('create-asset-name').inputValue()).toBe('Anna from the side');
+
   await find('create-asset-mode-append').click();
   await find('create-asset-append-choice').click();
   await find('create-asset-submit').click();
@@ -148,10 +159,9 @@ test('who closes while a reference is being made can finish it first', async () 
   await upload(picture!, { x: 300, y: 250 });
   await openForm(find('canvas-node-card').first());
   await addGoogleKey();
-  const order = 'POST /gemini/v1beta/interactions';
-  await running.providers.addFault(order, { delayMs: 8000, times: 1 });
+  await running.providers.addFault(ORDER, { delayMs: 8000, times: 1 });
   await find('create-asset-name').press('Enter');
-  await expect.poll(async () => (await running.providers.requests(order)).length).toBe(1);
+  await expect.poll(async () => (await running.providers.requests(ORDER)).length).toBe(1);
 
   // Otherwise the test's own browser connection would let the page go.
   window.on('dialog', () => {});
