@@ -90,6 +90,43 @@ test('what was queued is not paid again when the call comes after its end', asyn
   expect(second.jobs()).toHaveLength(1);
 });
 
+test('what the person has written since an agent read it is left, and told to the agent', async () => {
+  const { call, canvas, node, tools } = await openWithAgent([makeNode('a', 'Text')]);
+  const write = (prompt: string) => canvas.edit({ kind: 'patch', id: 'a', patch: { prompt } });
+  const reword = (prompt: string) =>
+    call('updateNodes', {
+      updates: [{ target: { nodeId: 'a' }, patch: { prompt, title: 'Sea' } }],
+    });
+  write('Mist');
+  tools.noteReadNodes(['a']);
+  write('Mist over the sea');
+  expect(await reword('Thick mist')).toMatchObject({
+    ok: true,
+    warnings: [{ message: expect.stringContaining('"Mist over the sea"') }],
+  });
+  expect(node('a')).toMatchObject({ title: 'Sea', prompt: 'Mist over the sea' });
+  expect((await reword('Thick mist over the sea')).warnings ?? []).toEqual([]);
+  expect((await reword('Thick mist over the bay')).warnings ?? []).toEqual([]);
+  write('Sun over the bay');
+  await reword('No mist');
+  expect(node('a').prompt).toBe('Sun over the bay');
+});
+
+test('what the person has generated since an agent read it is ordered again only at a second word', async () => {
+  const nodes = ['a', 'b'].map((id) => makeNode(id, 'Image', { prompt: id }));
+  const { call, again, queue, provider, tools } = await openWithAgent(nodes);
+  tools.noteReadNodes(['a', 'b']);
+  queue.startNodes(['a']);
+  await provider.finish(provider.underWay()[0]!);
+  const both = { nodeIds: ['a', 'b'], mode: 'targets_only' };
+  const answer = { queuedNodeIds: ['b'], skippedNodeIds: ['a'] };
+  expect(await call('queueNodes', both)).toMatchObject(answer);
+  expect(await again('queueNodes', both)).toMatchObject(answer);
+  await provider.finish(provider.underWay()[0]!);
+  expect(provider.jobs.size).toBe(2);
+  expect(await call('queueNodes', both)).toMatchObject({ queuedNodeIds: ['a', 'b'] });
+});
+
 test('one call is one step, and what the person did since then comes off first', async () => {
   const { call, canvas, node } = await openWithAgent([makeNode('a'), makeNode('b')]);
   const write = (prompt: string) =>

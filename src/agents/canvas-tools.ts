@@ -10,10 +10,11 @@ import type { Queue } from '../queue/queue.ts';
 import { createAgentMemory } from './tools/agent-memory.ts';
 import { createAgentOrders, type OrderDependencies } from './tools/agent-orders.ts';
 import { type AskedNodes, noteAskedNodes } from './tools/asked-nodes.ts';
+import { createKnownNodes } from './tools/known-nodes.ts';
 import { type Outcome, refuse } from './tools/outcome.ts';
+import { keepPersonsPrompts } from './tools/persons-prompts.ts';
 import { readImages } from './tools/read-images.ts';
 import { type Asking, createOperationReader, type ToolWish } from './tools/read-operation.ts';
-import { keepTypedPrompt } from './tools/typed-prompt.ts';
 
 interface AgentCanvasToolsDependencies extends OrderDependencies {
   queue: Pick<Queue, 'triggerQueue' | 'findNodesToStart' | 'hasUnqueuedInputs'>;
@@ -41,7 +42,8 @@ export type AgentCanvasTools = ReturnType<typeof createAgentCanvasTools>;
 export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencies) {
   const { canvas, queue } = dependencies;
   const memory = createAgentMemory(canvas);
-  const orders = createAgentOrders(dependencies, memory);
+  const known = createKnownNodes(canvas);
+  const orders = createAgentOrders(dependencies, memory, known);
   const readOperation = createOperationReader(canvas, queue, memory);
 
   function run(call: ToolCall, asking: Asking, callId: string): Outcome {
@@ -51,13 +53,21 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     if (asking.asked && isSettled(wanted)) {
       return { ok: true, summary: ALREADY_DONE, queuedNodeIds: [] };
     }
-    const { operation, isSpared } = keepTypedPrompt(wanted, dependencies.findWrittenNodeId());
-    if (isSpared && 'updates' in operation && operation.updates.length === 0) {
-      return refuse(PROMPT_IS_TYPED);
+    // The person has just allowed the call, and sees these nodes as they are now.
+    if (asking.asked) known.note(findTargets(wanted).map(({ id }) => id));
+    const { operation, reasons } = keepPersonsPrompts(wanted, (nodeId) =>
+      nodeId === dependencies.findWrittenNodeId()
+        ? PROMPT_IS_TYPED
+        : known.describeNewerPrompt(nodeId, callId),
+    );
+    const message = reasons.join(' ');
+    if (message && 'updates' in operation && operation.updates.length === 0) {
+      return refuse(message);
     }
     const outcome = perform(operation, callId, call.turnIntent);
     memory.noteUpdates(operation, asking.runId, outcome);
-    return isSpared ? withWarning(outcome, PROMPT_IS_TYPED) : outcome;
+    if (outcome.ok) known.note([...updatedNodeIds(operation), ...createdIdsOf(outcome)]);
+    return message ? withWarning(outcome, message) : outcome;
   }
 
   function perform(
@@ -124,6 +134,9 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       return { ...outcome, toolCallId, toolName };
     },
 
+    /** Called when the agent reads these nodes. */
+    noteReadNodes: (nodeIds: readonly string[]) => known.note(nodeIds),
+
     /** Restores the agent's names for nodes when a saved conversation is opened. */
     restoreClientRefs: memory.restoreClientRefs,
 
@@ -160,6 +173,16 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     getRecentlyCreatedNodeIds: memory.latestNodeIds,
   };
 }
+
+const createdIdsOf = ({ createdNodeIds = {} }: Outcome) => Object.values(createdNodeIds);
+
+/** The nodes that got a new prompt from the agent. */
+const updatedNodeIds = (operation: CanvasOperation) =>
+  operation.type === 'updateNodes'
+    ? operation.updates.flatMap(({ target, patch }) =>
+        patch.prompt === undefined ? [] : (target.nodeId ?? []),
+      )
+    : [];
 
 /** Whether all that was asked about is done already. */
 const isSettled = (operation: CanvasOperation) =>

@@ -27,7 +27,11 @@ const canvasAccess: CanvasAccess = {
     if (saved) return saved;
     throw new Failure('Failed to save canvas before starting chat');
   },
-  describe: buildAgentCanvasContextPayload,
+  async describe() {
+    const context = await buildAgentCanvasContextPayload();
+    assistantTools.noteReadNodes(context.nodes.map(({ id }) => id));
+    return context;
+  },
   async executeToolCall(call, origin) {
     const result = await assistantTools.executeToolCall(call, origin);
     if (result.ok && PLACING_TOOLS.includes(call.toolName)) showNewNodes(followNodes);

@@ -46,7 +46,7 @@ interface Task {
 export function createMcpCanvasHandler(window: McpCanvasWindow) {
   const { canvas, project } = window;
   let last: Place = {};
-  /** The tools of each agent that has created nodes here, the most recently used one last. */
+  /** The tools of each agent that has read or made nodes here, the most recently used one last. */
   const toolsOfClients = new Map<string, AgentCanvasTools>();
 
   return async function handle(request: McpCanvasRequest): Promise<McpOutcome> {
@@ -132,9 +132,12 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
     check(workflowId);
     if (toolName === 'getCapabilities') return projectMcpCapabilities(context, input);
     const outputs = canvas.getState().nodes.map(describeOutput);
-    return toolName === 'getCanvas'
-      ? projectMcpCanvas(context, outputs, input)
-      : projectMcpNodeDetails(context, outputs, input);
+    if (toolName === 'getCanvas') return projectMcpCanvas(context, outputs, input);
+    const details = projectMcpNodeDetails(context, outputs, input);
+    const tools = toolsOf(request.clientId);
+    tools.noteReadNodes(input.nodeIds as string[]);
+    rememberClient(request.clientId, tools);
+    return details;
   }
 
   async function focusNodes(workflowId: string, { nodeIds }: McpCanvasRequest['input']) {
@@ -158,7 +161,7 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
       );
     }
     const { workflowId: _, clientId: __, ...input } = request.input;
-    const tools = toolsOfClients.get(clientId) ?? window.createTools();
+    const tools = toolsOf(clientId);
     const { nodes, ...result } = await tools.executeToolCall(
       { toolCallId, toolName, input },
       { runId: `mcp-${hashText(clientId).toString(36)}`, target: { workflowId, openings } },
@@ -193,6 +196,10 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
     return failWith(
       'Canvas changed locally but could not be saved. Do not repeat the mutation; read getCanvas and save in Morlavex.',
     );
+  }
+
+  function toolsOf(clientId: string) {
+    return toolsOfClients.get(clientId) ?? window.createTools();
   }
 
   function rememberClient(clientId: string, tools: AgentCanvasTools) {

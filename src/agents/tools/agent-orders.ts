@@ -7,6 +7,7 @@ import type { QueueRequest } from '../../queue/plan-request.ts';
 import type { Queue } from '../../queue/queue.ts';
 import type { QueueJob } from '../../queue/queue-job.ts';
 import type { AgentMemory } from './agent-memory.ts';
+import type { KnownNodes } from './known-nodes.ts';
 import { type Outcome, refuse } from './outcome.ts';
 
 type QueueNodes = Extract<CanvasOperation, { type: 'queueNodes' }>;
@@ -24,10 +25,14 @@ const MOST_REFUSALS = 5;
 const IMPORTED =
   'This was imported, not generated, and stays as it is. Connect it to a new node that is made from it, or give it a prompt first to replace it.';
 
+const MADE_MEANWHILE =
+  'This was generated since you read it, so it was not ordered again. Look at the result, and queue it once more if another one is wanted.';
+
 /** Orders the generations that one agent asks for. */
 export function createAgentOrders(
   { canvas, queue, findRefusal }: OrderDependencies,
   memory: AgentMemory,
+  known: KnownNodes,
 ) {
   const describeOrder = ({ mode }: QueueNodes, targetNodeIds: readonly string[]): QueueRequest => ({
     targetNodeIds,
@@ -54,8 +59,13 @@ export function createAgentOrders(
       if (imported.length > 0 && imported.length === targetNodeIds.length) {
         return { ...refuse(IMPORTED), queuedNodeIds: [], skippedNodeIds: imported };
       }
+      const made = targetNodeIds.filter((id) => known.hasNewerResult(id, callId));
+      if (made.length > 0 && made.length === targetNodeIds.length) {
+        return { ...refuse(MADE_MEANWHILE), queuedNodeIds: [], skippedNodeIds: made };
+      }
+      const wanted = targetNodeIds.filter((id) => !made.includes(id));
       const request: QueueRequest = {
-        ...describeOrder(operation, targetNodeIds),
+        ...describeOrder(operation, wanted),
         autoStart: operation.autoStart,
         failurePolicy: operation.failurePolicy,
         runId: queueRunOf(callId),
@@ -66,11 +76,12 @@ export function createAgentOrders(
         return { ...refuse(error), queuedNodeIds: [], skippedNodeIds: [...targetNodeIds] };
       }
       const answer = queue.triggerQueue(request);
+      known.note(answer.enqueuedNodeIds, { isQueued: true });
       return {
         ok: answer.ok,
         ...(answer.error && { error: answer.error }),
         queuedNodeIds: [...answer.enqueuedNodeIds],
-        skippedNodeIds: [...answer.skippedNodeIds, ...imported],
+        skippedNodeIds: [...answer.skippedNodeIds, ...imported, ...made],
         ...(answer.runId && { queueRunId: answer.runId }),
       };
     },
