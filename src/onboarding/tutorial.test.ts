@@ -315,6 +315,31 @@ test('older news of the account takes no step back', async () => {
   expect(progress().currentStepId).toBe(steps[4]);
 });
 
+test('a lesson that was finished just before a power cut stays finished', async () => {
+  const { guide, take, library } = await openWindow();
+  await guide.startTutorial();
+  take(10);
+  // The browser writes its storage to the disk only every few seconds.
+  const onDisk = memory.get(KEY) ?? '';
+  expect(JSON.parse(onDisk).pendingServerUpdates).not.toEqual([]);
+  guide.finishMorlyLater();
+  await new Promise((done) => setTimeout(done));
+  memory.set(KEY, onDisk);
+  const completedAt = '2026-12-31T10:00:00Z';
+  const told = { ...entry, startedAt: completedAt, completedSteps: at(10) };
+  const finished = { ...told, status: 'completed', completedAt };
+  const after = await openWindow(library, { tutorials: [finished], rewards: [] });
+  expect(after.progress().status).toBe('completed');
+  expect(after.sent()).toEqual([]);
+
+  // What the account doesn't know yet is still newer.
+  memory.set(KEY, onDisk);
+  const earlier = { ...told, status: 'in_progress', completedSteps: at(9) };
+  const online = await openWindow(library, { tutorials: [earlier], rewards: [] });
+  expect(online.progress().currentStepId).toBe(steps[10]);
+  expect(online.sent()).not.toEqual([]);
+});
+
 test.each([
   '{"schemaVersion":1}',
   'no JSON',

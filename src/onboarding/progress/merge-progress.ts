@@ -1,6 +1,6 @@
 import { type Fields, fieldsOf, listOf, stringOf, timeTextOf } from '../../../shared/fields.ts';
-import { QUICKSTART_TUTORIAL, type Tutorial } from '../quickstart.ts';
-import type { TutorialRecord } from './tutorial-record.ts';
+import { QUICKSTART_TUTORIAL, type Tutorial, type TutorialStepId } from '../quickstart.ts';
+import type { OnboardingProgressUpdate, TutorialRecord } from './tutorial-record.ts';
 import { firstOpenStep, TUTORIAL_STATUSES, type TutorialState } from './tutorial-state.ts';
 
 /** The tutorial's reward in the account service's answer; undefined when it isn't mentioned. */
@@ -42,10 +42,20 @@ export function mergeServerTutorialRecord(
     (restartCount === state.restartCount &&
       (known.length < state.completedStepIds.length ||
         (state.status === 'completed' && !completedAt)));
+  // After a crash, the record may be some seconds old, and call updates unsent that have arrived.
+  const hasArrived = ({ action, stepId }: OnboardingProgressUpdate) =>
+    restartCount === state.restartCount &&
+    ((action === 'started' && startedAt !== null) ||
+      (action === 'completed' && completedAt !== null) ||
+      (action === 'step_completed' && completedSteps[stepId as TutorialStepId] !== undefined));
   const isOwnNewer =
-    record.pendingServerUpdates.length > 0 ||
+    !record.pendingServerUpdates.every(hasArrived) ||
     (state.status !== 'not_started' && isOutdated) ||
-    (state.status === 'in_progress' && completedAt && !state.completedAt) ||
+    // A repeated lesson still has the time at which it was finished first.
+    (state.status === 'in_progress' &&
+      completedAt &&
+      !state.completedAt &&
+      status !== 'completed') ||
     (state.status !== 'not_started' && !hasBegun);
   if (isOwnNewer) return { ...record, state: { ...state, ...rewarded } };
 
@@ -55,6 +65,7 @@ export function mergeServerTutorialRecord(
   const merged = status ?? latestOf({ startedAt, skippedAt, completedAt }) ?? state.status;
   return {
     ...record,
+    pendingServerUpdates: [],
     state: {
       ...state,
       status: merged,
