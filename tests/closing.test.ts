@@ -1,14 +1,18 @@
 import { once } from 'node:events';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { film, record } from '../server/testing/media-samples.ts';
 import { picturePath } from './fixtures/pictures.ts';
-import { signUp, startApplication, submissions } from './kit/application.ts';
+import { startApplication, submissions } from './kit/application.ts';
 import { makeNode } from './kit/make-node.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { pasteNodes } from './kit/paste-nodes.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const running = runApplication();
+// Each test closes the application, and leaves a new one to the next.
+const running = runApplication({ isShared: true, isSignedIn: true });
+beforeEach(() => openNewCanvas(running.application.window));
+
 const GENERATING = 'A generation is still running';
 
 /** Presses the close button, then one of those of the question. */
@@ -25,12 +29,9 @@ async function closeAndAnswer(loss: string, button: string) {
 
 test('who closes over a picture that is being made can finish it first', async () => {
   const { window, process } = running.application;
-  await signUp(window);
-  const fault = { route: 'POST /v1/images/generations', delayMs: 15_000 };
-  await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
-    method: 'POST',
-    body: JSON.stringify(fault),
-  });
+  const faults = `${running.profile.gateway.url}/sandbox/faults`;
+  const fault = { route: 'POST /v1/images/generations', delayMs: 600_000 };
+  await fetch(faults, { method: 'POST', body: JSON.stringify(fault) });
   await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
   await window.getByTestId('context-menu-item-image').click();
   await window.getByTestId('node-prompt-input').fill('A slow fox');
@@ -48,6 +49,8 @@ test('who closes over a picture that is being made can finish it first', async (
 
   const ended = once(process, 'exit');
   await closeAndAnswer(GENERATING, 'Finish first, then close');
+  await notice.waitFor();
+  await fetch(faults, { method: 'DELETE' });
   await ended;
 
   running.application = await startApplication(running.profile);
@@ -57,7 +60,6 @@ test('who closes over a picture that is being made can finish it first', async (
 
 test('who closes while a file is on its way can wait for it', async () => {
   const { window, process } = running.application;
-  await signUp(window);
   const file = join(running.profile.folder, 'lake.png');
   record(...film('teal'), '-frames:v', '1', file);
   const { promise: isAsked, resolve: goOn } = Promise.withResolvers<void>();
@@ -82,7 +84,6 @@ test('who closes while a file is on its way can wait for it', async () => {
 
 test('who closes while a picture is edited can accept it first', async () => {
   const { window, process } = running.application;
-  await signUp(window);
   const resultUrl = picturePath('lake', 600, 400);
   await pasteNodes(running, makeNode('lake', 'Image', { status: 'success', resultUrl }));
   await window.getByTestId('canvas-node').click({ button: 'right' });
