@@ -148,15 +148,15 @@ test('an edit whose application was killed before the answer costs one use when 
   expect(await count('cloud', RELEASE)).toBe(1);
 }, 120_000);
 
-test('an upscaled picture is saved in its full size, and one that was extended twice in its shape', async () => {
+test('an upscaled picture keeps its full size, also without its background, and an extended one its shape', async () => {
   const { window } = running.application;
   const resultUrl = picturePath('lake', 1200, 800);
   await pasteNodes(running, makeNode('picture', 'Image', { status: 'success', resultUrl }));
-  async function edit(tool: string, presses = 1) {
+  async function edit(...tools: string[]) {
     await window.getByTestId('canvas-node').first().click({ button: 'right' });
     await window.getByTestId('context-menu-item-edit').click();
-    await find(`tool-${tool}`).click();
-    for (let press = 1; press <= presses; press += 1) {
+    for (const tool of tools) {
+      await find(`tool-${tool}`).click();
       await expect.poll(() => isOffered(`apply-${tool}`), PATIENCE).toBe(true);
       await find(`apply-${tool}`).click();
       await expect.poll(() => isOffered('accept'), PATIENCE).toBe(true);
@@ -166,8 +166,9 @@ test('an upscaled picture is saved in its full size, and one that was extended t
     const [saved] = await history();
     return openPicture(saved!.filename).metadata();
   }
-  expect(await edit('upscale')).toMatchObject({ width: 2400, height: 1600 });
-  const { width, height } = await edit('outpaint', 2);
+  const upscaled = { width: 2400, height: 1600 };
+  expect(await edit('upscale', 'remove-background')).toMatchObject(upscaled);
+  const { width, height } = await edit('outpaint', 'outpaint');
   expect(width).toBeGreaterThan(1000);
   expect(width / height).toBeCloseTo(16 / 9, 1);
 }, 120_000);

@@ -9,6 +9,7 @@ export function OutpaintFrame() {
   const ai = aiStateOf(useEditor());
   const preview = useAi(({ outpaintPreview }) => outpaintPreview);
   useToolInput({
+    tool: 'outpaint',
     onChange: (outpaintPreview) => ai.setState({ outpaintPreview }),
     failure: 'Could not prepare the outpaint preview.',
   });

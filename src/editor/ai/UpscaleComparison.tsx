@@ -19,6 +19,7 @@ export function UpscaleComparison() {
   const original = useAi(({ originals }) => originals.get(imageUrl));
   const preview = useAi(({ upscalePreview }) => upscalePreview);
   useToolInput({
+    tool: 'upscale',
     isNeeded: !original,
     onChange: (upscalePreview) => ai.setState({ upscalePreview }),
     failure: 'Could not prepare the upscale comparison.',

@@ -20,6 +20,8 @@ interface AiState {
   upscalePreview?: ToolInput;
   /** For each upscaled picture, the picture before its first upscaling. */
   originals: ReadonlyMap<string, string>;
+  /** The upscaled pictures, and those made from them. They keep the size that was paid for. */
+  upscaled: ReadonlySet<string>;
 }
 
 export const OUTPAINT_SETTINGS = {
@@ -29,7 +31,11 @@ export const OUTPAINT_SETTINGS = {
 
 /** The settings and previews of the tools that use a service. They are not part of the undo steps. */
 export const aiStateOf = perEditor(({ session, view }: Editor) => {
-  const store = createStore<AiState>(() => ({ ...OUTPAINT_SETTINGS, originals: new Map() }));
+  const store = createStore<AiState>(() => ({
+    ...OUTPAINT_SETTINGS,
+    originals: new Map(),
+    upscaled: new Set(),
+  }));
   const shape = () => {
     const { outpaintAspect, outpaintPreview } = store.getState();
     const { naturalSize } = session.store.getState();
@@ -48,3 +54,6 @@ export const aiStateOf = perEditor(({ session, view }: Editor) => {
 
 export const useAi = <Selected>(select: (state: AiState) => Selected) =>
   useStore(aiStateOf(useEditor()), select);
+
+export const isUpscaled = (editor: Editor) =>
+  aiStateOf(editor).getState().upscaled.has(editor.session.store.getState().imageUrl);

@@ -20,12 +20,16 @@ export async function runImageTool(editor: Editor, tool: AiToolId) {
     const idToken = await getSignInIdToken();
     if (!idToken) throw new Error('Sign in is required to use AI image tools.');
     const ai = aiStateOf(editor);
-    const { outpaintPreview, originals } = ai.getState();
-    const input = (tool === 'outpaint' && outpaintPreview?.url) || (await renderToolInput(editor));
+    const { outpaintPreview, originals, upscaled } = ai.getState();
+    const input =
+      (tool === 'outpaint' && outpaintPreview?.url) || (await renderToolInput(editor, tool));
     const result = await requestPicture(editor, tool, wishFor(editor, tool, input), idToken);
 
     // The preview shows the old picture, which another press on the button would send.
     ai.setState({ outpaintPreview: undefined });
+    if (tool === 'upscale' || upscaled.has(imageUrl)) {
+      ai.setState({ upscaled: new Set(upscaled).add(result) });
+    }
     session.replaceImage(result, cleanSnapshot(snapshot), tool, snapshot);
     if (tool === 'upscale') {
       const original = originals.get(imageUrl) ?? input;

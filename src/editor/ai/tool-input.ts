@@ -3,9 +3,10 @@ import { messageOf } from '../../../shared/failure.ts';
 import { type Editor, useEdit, useEditor, useView } from '../editor-context.tsx';
 import { FULL_CROP_RECT } from '../model/crop-rect.ts';
 import { loadEditImage } from '../model/edit-image.ts';
+import type { AiToolId } from '../model/edit-session.ts';
 import type { CropRegion, EditSnapshot } from '../model/snapshot.ts';
 import { renderEditedCrop } from '../render/edited-crop.ts';
-import type { ToolInput } from './ai-state.ts';
+import { isUpscaled, type ToolInput } from './ai-state.ts';
 
 /**
  * The part of the picture that a service gets: a single crop, or the whole picture when there are
@@ -18,14 +19,26 @@ function aiToolInputCrop({ crops: [first, ...others] }: EditSnapshot): CropRegio
     : crop;
 }
 
+/**
+ * The longest side of an upscaled picture as a service gets it. Even when it is extended from 1:2 to
+ * 2:1, the result has fewer pixels than the 5000 × 5000 that the service can make.
+ */
+const LONGEST_UPSCALED_SIDE = 3500;
+
 /** Renders the picture with all edits, as a service gets it. */
-export function renderToolInput({ session, view }: Editor) {
-  const { imageUrl, snapshot } = session.store.getState();
-  const { displaySize: shownSize } = view.getState();
-  return renderEditedCrop({ imageUrl, snapshot, crop: aiToolInputCrop(snapshot), shownSize });
+export function renderToolInput(editor: Editor, tool: AiToolId) {
+  const { imageUrl, snapshot } = editor.session.store.getState();
+  return renderEditedCrop({
+    imageUrl,
+    snapshot,
+    crop: aiToolInputCrop(snapshot),
+    shownSize: editor.view.getState().displaySize,
+    longestSide: tool !== 'upscale' && isUpscaled(editor) ? LONGEST_UPSCALED_SIDE : undefined,
+  });
 }
 
 interface Preparation {
+  tool: AiToolId;
   isNeeded?: boolean;
   /** Called with the rendered picture, and with undefined while it is being rendered. */
   onChange(input: ToolInput | undefined): void;
@@ -33,7 +46,7 @@ interface Preparation {
 }
 
 /** Keeps the rendered picture ready for sending, and renders it again after each edit. */
-export function useToolInput({ isNeeded = true, onChange, failure }: Preparation) {
+export function useToolInput({ tool, isNeeded = true, onChange, failure }: Preparation) {
   const editor = useEditor();
   const snapshot = useEdit((edit) => edit.snapshot);
   const source = useView((view) => view.source);
@@ -47,7 +60,7 @@ export function useToolInput({ isNeeded = true, onChange, failure }: Preparation
     let isWanted = true;
     report(undefined);
     if (source) {
-      prepare(editor).then(
+      prepare(editor, tool).then(
         (input) => isWanted && report(input),
         (error) => isWanted && fail(error),
       );
@@ -55,11 +68,11 @@ export function useToolInput({ isNeeded = true, onChange, failure }: Preparation
     return () => {
       isWanted = false;
     };
-  }, [editor, isNeeded, source, snapshot]);
+  }, [editor, tool, isNeeded, source, snapshot]);
 }
 
-async function prepare(editor: Editor): Promise<ToolInput> {
-  const url = await renderToolInput(editor);
+async function prepare(editor: Editor, tool: AiToolId): Promise<ToolInput> {
+  const url = await renderToolInput(editor, tool);
   const { naturalWidth: width, naturalHeight: height } = await loadEditImage(url);
   return { url, size: { width, height } };
 }

@@ -1,5 +1,5 @@
 import { messageOf } from '../../../shared/failure.ts';
-import { aiStateOf } from '../ai/ai-state.ts';
+import { isUpscaled } from '../ai/ai-state.ts';
 import type { Editor } from '../editor-context.tsx';
 import { renderEditedCrop } from '../render/edited-crop.ts';
 
@@ -17,12 +17,11 @@ export type SaveEditedImage = (edited: EditedImage) => Promise<void>;
 /** The settings for rendering the open picture. An upscaled one keeps the size that was paid for. */
 function outputOf(editor: Editor) {
   const { imageUrl, snapshot } = editor.session.store.getState();
-  const isUpscaled = aiStateOf(editor).getState().originals.has(imageUrl);
   return {
     imageUrl,
     snapshot,
     shownSize: editor.view.getState().displaySize,
-    longestSide: isUpscaled ? Number.POSITIVE_INFINITY : undefined,
+    longestSide: isUpscaled(editor) ? Number.POSITIVE_INFINITY : undefined,
   };
 }
 
