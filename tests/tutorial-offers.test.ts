@@ -1,10 +1,11 @@
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { describe, expect, test } from 'vitest';
-import { signUp, startApplication } from './kit/application.ts';
+import { startApplication } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { findBarriers } from './kit/axe.ts';
 import { makeNode } from './kit/make-node.ts';
+import { signUpAnew } from './kit/new-account.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const CARD = 'onboarding-blank-canvas-card';
@@ -27,7 +28,7 @@ function createHelpers(running: Running) {
     /** Signs up, and finds a project that was made before. */
     async arriveWithProject() {
       const { window } = running.application;
-      await signUp(window);
+      await signUpAnew(window);
       const node = makeNode('a', 'Text', { prompt: 'A fox' });
       await askShell(window, 'save-workflow', { title: 'Foxes', nodes: [node] });
       await reload();
@@ -54,7 +55,7 @@ const NEIGHBOURS = [
 ];
 
 describe('a new account', () => {
-  const running = runApplication({ isNewcomer: true });
+  const running = runApplication({ isShared: true, isNewcomer: true });
   const { find, reload, arriveWithProject, startNewCanvas } = createHelpers(running);
 
   /** Which of its neighbours the card covers, if it is to be seen at all. */
@@ -176,8 +177,7 @@ describe('a new account', () => {
   }, 90_000);
 
   test('who begins without the lesson works in a bright window', async () => {
-    const { window } = running.application;
-    await signUp(window);
+    await signUpAnew(running.application.window);
     await find('onboarding-coachmark').waitFor();
     await find('canvas-background').dblclick({ position: { x: 300, y: 200 } });
     await find('context-menu-item-text').click();
@@ -188,9 +188,7 @@ describe('a new account', () => {
   test('has the tutorials to itself: the next one on the machine is not asked for it', async () => {
     await arriveWithProject();
     await find(NOTICE).waitFor();
-    await find('account-button').click();
-    await find('sign-out').click();
-    await signUp(running.application.window, 'bob@example.com');
+    await signUpAnew(running.application.window);
     await find('empty-hint').waitFor();
     expect([await find(CARD).count(), await find(NOTICE).count()]).toEqual([0, 0]);
   }, 90_000);
