@@ -1,12 +1,11 @@
-import { mkdirSync, readdirSync, rmdirSync, writeFileSync } from 'node:fs';
+import { globSync, mkdirSync, readdirSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import {
   type Application,
   createProfile,
   type Profile,
   signInLink,
-  signUp,
   startApplication,
   startShell,
   submitSignUp,
@@ -14,66 +13,50 @@ import {
 import { askShell } from './kit/ask-shell.ts';
 import { childrenOf } from './kit/children-of.ts';
 
-// Each test starts one or two whole applications, which takes a busy machine half a minute.
+// Starting takes a busy machine half a minute.
 vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
 
 let profile: Profile;
+/** Each test goes on where the last one has left it. */
 let application: Application;
 
-beforeEach(async () => {
+beforeAll(async () => {
   profile = await createProfile();
+  application = await startApplication(profile);
 });
-afterEach(async () => {
-  await application.stop('SIGKILL');
-  await profile.remove();
+afterAll(async () => {
+  await application?.stop('SIGKILL');
+  await profile?.remove();
 });
 
 const untilSoon = { timeout: 30_000 };
 const isReady = () => application.window.getByText('Ready', { exact: true }).waitFor();
 
-test('a newcomer signs in, and killed processes come back or leave nothing behind', async () => {
-  application = await startApplication(profile);
-  // The backend needs longer than the window, so this is asked before there is one.
-  await askShell(application.window, 'key-status');
-  await signUp(application.window);
-  await isReady();
-
-  const [first] = backendsOf(application);
-  process.kill(first as number, 'SIGKILL');
-  await expect.poll(() => backendsOf(application), untilSoon).not.toContain(first);
-  await expect.poll(() => backendsOf(application), untilSoon).toHaveLength(1);
-  await isReady();
-
-  const children = childrenOf(application.process.pid);
-  expect(children.length).toBeGreaterThan(1);
-  await application.stop('SIGKILL');
-  await expect.poll(() => children.filter(isAlive), untilSoon).toEqual([]);
-
-  application = await startApplication(profile);
-  await application.window.getByTestId('canvas').waitFor();
+test('what the window asks before the backend is there is answered', async () => {
+  expect(await askShell(application.window, 'key-status')).toBeTruthy();
 });
 
 test('a second start hands its sign-in link to the window that is open', async () => {
-  application = await startApplication(profile);
-  await application.window.getByRole('button', { name: 'Continue with Google' }).waitFor();
+  const { window } = application;
+  await window.getByRole('button', { name: 'Continue with Google' }).waitFor();
   const { token, link } = await signInLink(profile, 'grace@example.com');
   const second = startShell(profile, link);
   onTestFinished(() => void second.kill('SIGKILL'));
   await new Promise((done) => second.once('exit', done));
   expect(second.exitCode).toBe(0);
-  const question = application.window.getByTestId('offered-sign-in');
+  const question = window.getByTestId('offered-sign-in');
   await question.getByText('Sign in as grace@example.com?').waitFor();
   await expect
-    .poll(() => application.window.evaluate('document.activeElement.innerText'))
+    .poll(() => window.evaluate('document.activeElement.innerText'))
     .toBe('Stay signed out');
   await question.getByTestId('offered-sign-in-accept').click();
-  await application.window.getByTestId('account-button').click();
-  await application.window.getByTestId('account-email').getByText('grace').waitFor();
+  await window.getByTestId('account-button').click();
+  await window.getByTestId('account-email').getByText('grace').waitFor();
   expect(application.log()).not.toContain(token);
+  await window.getByTestId('sign-out').click();
 });
 
 test('a refused sign-in moves nothing in its form, and its reason goes with the next choice', async () => {
-  application = await startApplication(profile);
   const { window } = application;
   const password = window.getByLabel('Password');
   await window.getByLabel('Email').fill('nobody@example.com');
@@ -85,10 +68,10 @@ test('a refused sign-in moves nothing in its form, and its reason goes with the 
   expect(await password.boundingBox()).toEqual(before);
   await window.getByTestId('sign-in-switch').click();
   await reason.waitFor({ state: 'detached' });
+  await window.getByTestId('sign-in-switch').click();
 });
 
 test('an account service that is down says so, and signing in works once it is back', async () => {
-  application = await startApplication(profile);
   const fault = { route: 'POST /auth/firebase/session', status: 500, times: 1 };
   await fetch(`${profile.cloud.url}/sandbox/faults`, {
     method: 'POST',
@@ -102,12 +85,28 @@ test('an account service that is down says so, and signing in works once it is b
   await window.getByTestId('canvas').waitFor();
 });
 
+test('killed processes come back or leave nothing behind', async () => {
+  await isReady();
+  const [first] = backendsOf(application);
+  process.kill(first as number, 'SIGKILL');
+  await expect.poll(() => backendsOf(application), untilSoon).not.toContain(first);
+  await expect.poll(() => backendsOf(application), untilSoon).toHaveLength(1);
+  await isReady();
+
+  const children = childrenOf(application.process.pid);
+  expect(children.length).toBeGreaterThan(1);
+  await application.stop('SIGKILL');
+  await expect.poll(() => children.filter(isAlive), untilSoon).toEqual([]);
+});
+
 test('a backend that cannot start says why, and a foreign database gives way to a new one', async () => {
   const database = join(profile.libraryDir, 'app.db');
-  mkdirSync(database, { recursive: true });
+  for (const file of globSync(`${database}*`)) rmSync(file);
+  mkdirSync(database);
   application = await startApplication(profile);
   const { window } = application;
-  await signUp(window);
+  // Whoever was signed in still is.
+  await window.getByTestId('canvas').waitFor();
   await window.getByRole('alert').getByText('Cannot open the database app.db').waitFor();
 
   rmdirSync(database);
