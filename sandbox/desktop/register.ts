@@ -1,8 +1,11 @@
 import { enableCompileCache, registerHooks } from 'node:module';
 import { join } from 'node:path';
 
-// Caches the compiled modules, which halves the time until the first window opens.
-enableCompileCache(join(import.meta.dirname, '../../node_modules/.cache/desktop'));
+// Caches the compiled modules, which halves the time until the first window opens. With the variable, the
+// processes that the shell starts do the same.
+const cache = join(import.meta.dirname, '../../node_modules/.cache/desktop');
+enableCompileCache(cache);
+process.env.NODE_COMPILE_CACHE = cache;
 
 const standIn = new URL('./electron.ts', import.meta.url).href;
 
