@@ -1,13 +1,10 @@
-import { createHash, randomUUID } from 'node:crypto';
-import { rmSync } from 'node:fs';
-import { join } from 'node:path';
-import { messageOf } from '../../../shared/failure.ts';
+import { randomUUID } from 'node:crypto';
 import { fieldsOf, withoutUndefined } from '../../../shared/fields.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
-import { DamagedFile, keepDamagedCopy, readJson, writeJson } from '../../utils/files.ts';
 import type { AgentEventBus } from '../event-bus.ts';
 import { addGeneration } from './generation-ledger.ts';
 import { addQueueReceipt, addQueueSnapshot, type QueueReceipt } from './queue-ledger.ts';
+import { createStateFiles } from './state-files.ts';
 import { automaticReviewKey, normalizeWorkflowAgentState } from './workflow-agent-state-form.ts';
 import type {
   LedgerChange,
@@ -21,7 +18,6 @@ export type WorkflowAgentStates = ReturnType<typeof createWorkflowAgentStates>;
 
 export type NewTakeReview = Partial<TakeReview> & Pick<TakeReview, 'nodeId'>;
 
-const WRITE_CURSORS_AFTER_MS = 5000;
 const nowIso = () => new Date().toISOString();
 
 /**
@@ -29,64 +25,11 @@ const nowIso = () => new Date().toISOString();
  * saved state. None throws, since a run continues even if its notes can't be saved.
  */
 export function createWorkflowAgentStates({ folder, bus }: { folder: string; bus: AgentEventBus }) {
-  /** Canvases whose file can't be read. It isn't overwritten until it can. */
-  const unreadable = new Set<string>();
-  /**
-   * The last event that each stream has sent, by canvas and run, where it isn't in the file yet.
-   */
-  const cursors = new Map<string, Record<string, string>>();
-  let cursorTimer: NodeJS.Timeout | undefined;
-
-  const fileOf = (workflowId: string) => {
-    const digest = createHash('sha256').update(workflowId || 'unknown');
-    return join(folder, `${digest.digest('hex').slice(0, 32)}.json`);
-  };
-
-  function read(workflowId: string) {
-    const path = fileOf(workflowId);
-    try {
-      return readJson(path);
-    } catch (error) {
-      if (!(error instanceof DamagedFile)) throw error;
-      console.error(
-        `[New Agent] failed to load workflow state: ${error.message}; it was kept as`,
-        keepDamagedCopy(path),
-      );
-      rmSync(path);
-      return undefined;
-    }
-  }
-
-  function getWorkflowAgentState(workflowId: string): WorkflowAgentState {
-    let stored: unknown;
-    try {
-      stored = read(workflowId);
-      unreadable.delete(workflowId);
-    } catch (error) {
-      unreadable.add(workflowId);
-      console.error('[New Agent] failed to load workflow state:', messageOf(error));
-    }
-    const state = normalizeWorkflowAgentState(stored, workflowId);
-    Object.assign(state.streamRecovery.lastReplayEventIds, cursors.get(workflowId));
-    return state;
-  }
-
-  function write(state: WorkflowAgentState) {
-    const { workflowId } = state;
-    try {
-      if (unreadable.has(workflowId)) throw new Error('What is stored could not be read');
-      const saved = normalizeWorkflowAgentState({ ...state, updatedAt: nowIso() }, workflowId);
-      writeJson(fileOf(workflowId), saved, { secret: true });
-      cursors.delete(workflowId);
-      return saved;
-    } catch (error) {
-      console.error('[New Agent] failed to persist workflow state:', messageOf(error));
-      return undefined;
-    }
-  }
+  const files = createStateFiles(folder);
+  const getWorkflowAgentState = files.read;
 
   function saveWorkflowAgentState(state: WorkflowAgentState): WorkflowAgentState {
-    const saved = write(state);
+    const saved = files.write(state);
     if (saved) bus.publishQueueChange(state.workflowId);
     return saved ?? state;
   }
@@ -98,12 +41,6 @@ export function createWorkflowAgentStates({ folder, bus }: { folder: string; bus
     const state = getWorkflowAgentState(workflowId);
     const changed = workflowId ? change(state) : undefined;
     return changed ? saveWorkflowAgentState(withLedgerChange(state, changed)) : state;
-  }
-
-  function writeCursors() {
-    clearTimeout(cursorTimer);
-    cursorTimer = undefined;
-    for (const workflowId of cursors.keys()) write(getWorkflowAgentState(workflowId));
   }
 
   return {
@@ -140,15 +77,7 @@ export function createWorkflowAgentStates({ folder, bus }: { folder: string; bus
       }
     },
 
-    /**
-     * Records the last event of a stream. This happens for every event, so it is written with the
-     * next change, or after some seconds.
-     */
-    recordReplayCursor(workflowId: string, runId: string, eventId: string) {
-      if (!workflowId || !runId || !eventId) return;
-      cursors.set(workflowId, { ...cursors.get(workflowId), [runId]: eventId });
-      cursorTimer ??= setTimeout(writeCursors, WRITE_CURSORS_AFTER_MS).unref();
-    },
+    recordReplayCursor: files.noteCursor,
 
     recordLoadedSkill(workflowId: string, skillId: string, details: Record<string, unknown> = {}) {
       const state = getWorkflowAgentState(workflowId);
@@ -222,7 +151,7 @@ export function createWorkflowAgentStates({ folder, bus }: { folder: string; bus
     },
 
     /** Writes everything that is still waiting, before the process ends. */
-    close: writeCursors,
+    close: files.writeCursors,
   };
 }
 

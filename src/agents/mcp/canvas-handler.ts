@@ -1,5 +1,4 @@
-import { Failure, messageOf } from '../../../shared/failure.ts';
-import { hashText } from '../../../shared/hash-text.ts';
+import { Failure } from '../../../shared/failure.ts';
 import {
   type McpNodeOutput,
   projectMcpCanvas,
@@ -7,16 +6,16 @@ import {
   projectMcpNodeDetails,
 } from '../../../shared/mcp/canvas-projections.ts';
 import type { McpCanvasRequest, McpOutcome } from '../../../shared/mcp/types.ts';
-import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
-import type { AgentCanvasTools } from '../canvas-tools.ts';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { McpCanvasWindow } from './canvas-window.ts';
+import { createCanvasEditor } from './edit-canvas.ts';
 import {
   anotherCanvas,
+  type CheckedRequest,
   checkPlace,
   findPlace,
   hasExpired,
   type Place,
-  whileAwaited,
 } from './request-checks.ts';
 import { switchProject } from './switch-project.ts';
 
@@ -30,24 +29,13 @@ const MCP_CANVAS_TOOLS = [
   'queueNodes',
   'focusNodes',
 ];
-/** Tools that can also run while something is being generated. */
-const TOOLS_WHILE_GENERATING = ['readImageNodes', 'queueNodes'];
-const MAX_CLIENTS = 100;
 const DEFAULT_PAGE = { offset: 0, limit: 50 };
-
-interface Task {
-  request: McpCanvasRequest;
-  start: Place;
-  /** Throws when the account or the canvas has changed since the request. */
-  check(workflowId: string | undefined): void;
-}
 
 /** Handles the requests of outside agents for the open canvas, one at a time. */
 export function createMcpCanvasHandler(window: McpCanvasWindow) {
   const { canvas, project } = window;
   let last: Place = {};
-  /** The tools of each agent that has read or made nodes here, the most recently used one last. */
-  const toolsOfClients = new Map<string, AgentCanvasTools>();
+  const editor = createCanvasEditor(window);
 
   return async function handle(request: McpCanvasRequest): Promise<McpOutcome> {
     if (hasExpired(request)) {
@@ -61,7 +49,7 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
       start.accountId !== last.accountId ||
       start.workflowId !== last.workflowId
     ) {
-      toolsOfClients.clear();
+      editor.forgetClients();
       last = start;
     }
     if (!start.accountId) throw new Failure('Sign in to Morlavex before using MCP.');
@@ -72,7 +60,7 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
     return answer({ request, start, check });
   };
 
-  function answer(task: Task): Promise<McpOutcome> {
+  function answer(task: CheckedRequest): Promise<McpOutcome> {
     const { request, check } = task;
     const { toolName, input } = request;
     switch (toolName) {
@@ -93,10 +81,12 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
     if (isSwitch) {
       return switchProject(window, { toolName, input, workflowId, check: () => check(workflowId) });
     }
-    return toolName === 'focusNodes' ? focusNodes(workflowId, input) : operate(task, workflowId);
+    return toolName === 'focusNodes'
+      ? focusNodes(workflowId, input)
+      : editor.edit(task, workflowId);
   }
 
-  async function listProjects({ request, start, check }: Task): Promise<McpOutcome> {
+  async function listProjects({ request, start, check }: CheckedRequest): Promise<McpOutcome> {
     const { offset, limit } = { ...DEFAULT_PAGE, ...(request.input as typeof DEFAULT_PAGE) };
     const projects = await window.listProjects({ offset, limit });
     check(start.workflowId);
@@ -120,7 +110,7 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
     };
   }
 
-  async function readCanvas({ request, check }: Task): Promise<McpOutcome> {
+  async function readCanvas({ request, check }: CheckedRequest): Promise<McpOutcome> {
     const { toolName, input } = request;
     const workflowId = await project.ensureWorkflowSaved();
     if (!workflowId) {
@@ -134,9 +124,7 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
     const outputs = canvas.getState().nodes.map(describeOutput);
     if (toolName === 'getCanvas') return projectMcpCanvas(context, outputs, input);
     const details = projectMcpNodeDetails(context, outputs, input);
-    const tools = toolsOf(request.clientId);
-    tools.noteReadNodes(input.nodeIds as string[]);
-    rememberClient(request.clientId, tools);
+    editor.noteReadNodes(request.clientId, input.nodeIds as string[]);
     return details;
   }
 
@@ -149,64 +137,6 @@ export function createMcpCanvasHandler(window: McpCanvasWindow) {
     if (!areThere) throw new Failure('focusNodes requires 1-100 existing nodeIds.');
     window.focusNodes(nodeIds);
     return { ok: true, workflowId, focusedNodeIds: nodeIds };
-  }
-
-  /** Runs a tool on the canvas and saves a change before answering. */
-  async function operate({ request, check }: Task, workflowId: string): Promise<McpOutcome> {
-    const { id: toolCallId, toolName, clientId } = request;
-    const { openings, nodes: before } = canvas.getState();
-    if (!TOOLS_WHILE_GENERATING.includes(toolName) && before.some(isNodeAtWork)) {
-      throw new Failure(
-        'Canvas generation is active. Wait for completion before editing the graph.',
-      );
-    }
-    const { workflowId: _, clientId: __, ...input } = request.input;
-    const tools = toolsOf(clientId);
-    const { nodes, ...result } = await tools.executeToolCall(
-      { toolCallId, toolName, input },
-      { runId: `mcp-${hashText(clientId).toString(36)}`, target: { workflowId, openings } },
-    );
-    if (result.createdNodeIds) rememberClient(clientId, tools);
-
-    const isApplied = nodes !== undefined;
-    /**
-     * An error that still lists everything that was done, so that the agent doesn't repeat and pay for
-     * it.
-     */
-    const failWith = (error: string) => ({
-      ...result,
-      ok: false,
-      applied: isApplied,
-      workflowId,
-      error,
-    });
-    const findTrouble = () => {
-      try {
-        check(workflowId);
-      } catch (error) {
-        return failWith(`${messageOf(error)} Do not repeat an applied mutation.`);
-      }
-    };
-    const trouble = findTrouble();
-    if (trouble || !isApplied) return trouble ?? { ...result, workflowId };
-    const saved = await whileAwaited(request, project.save());
-    const laterTrouble = findTrouble();
-    if (laterTrouble) return laterTrouble;
-    if (saved?.id === workflowId) return { ...result, workflowId };
-    return failWith(
-      'Canvas changed locally but could not be saved. Do not repeat the mutation; read getCanvas and save in Morlavex.',
-    );
-  }
-
-  function toolsOf(clientId: string) {
-    return toolsOfClients.get(clientId) ?? window.createTools();
-  }
-
-  function rememberClient(clientId: string, tools: AgentCanvasTools) {
-    toolsOfClients.delete(clientId);
-    toolsOfClients.set(clientId, tools);
-    const [oldest] = toolsOfClients.keys();
-    if (toolsOfClients.size > MAX_CLIENTS && oldest !== undefined) toolsOfClients.delete(oldest);
   }
 }
 

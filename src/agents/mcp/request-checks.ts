@@ -8,6 +8,14 @@ export interface Place {
   workflowId?: string;
 }
 
+/** A request with the place that it was made for. */
+export interface CheckedRequest {
+  request: McpCanvasRequest;
+  start: Place;
+  /** Throws when the account or the canvas has changed since the request. */
+  check(workflowId: string | undefined): void;
+}
+
 export const findPlace = ({ canvas, getAccountId }: McpCanvasWindow): Place => ({
   accountId: getAccountId(),
   workflowId: canvas.getState().workflowId,
