@@ -1,8 +1,7 @@
 import { Check, ChevronDown } from 'lucide-react';
-import { useEffect, useId, useRef, useState } from 'react';
-import { ASSET_CATEGORIES, normalizeAssetCategory } from '../../../shared/asset-categories.ts';
+import { useId, useState } from 'react';
+import { ASSET_CATEGORIES } from '../../../shared/asset-categories.ts';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
-import { messageOf } from '../../../shared/failure.ts';
 import type { AssetCategory } from '../../../shared/library-documents.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
@@ -10,22 +9,19 @@ import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { openApiProviders } from '../../providers/open-api-providers.ts';
 import { useProviderStatuses } from '../../providers/provider-status.ts';
-import { showAlert, showNote } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { MenuButton, MenuItem } from '../../ui/menu-button.tsx';
 import { Notice } from '../../ui/notice.tsx';
 import { closeCreateAsset, useOpenView } from '../../ui/open-view.ts';
 import { TextField } from '../../ui/text-field.tsx';
 import { Window, WindowHeader } from '../../ui/window.tsx';
-import { loadReferenceAssets, useReferenceAssets } from '../../workflow/reference-assets.ts';
+import { Appendable, useAppendable } from './AppendableAssets.tsx';
 import styles from './create-asset.module.css';
-import { type AssetForm, saveAsset } from './save-asset.ts';
+import type { AssetForm } from './save-asset.ts';
+import { type SavingStatus, useSaveAsset } from './use-save-asset.ts';
 
-const MOST_IMAGES = 4;
 /** This form makes references from pictures, so it offers no category for sounds. */
 const CATEGORIES = ASSET_CATEGORIES.filter((category) => category !== 'Sound');
-const CLOSES_AFTER_MS = 700;
-const FAILED_FOR_MS = 1800;
 const PREVIEW_WIDTH = 512;
 
 /** The form that saves a node's picture as a reference. */
@@ -48,8 +44,7 @@ export function CreateAssetModal() {
   );
 }
 
-type Status = 'idle' | 'saving' | 'success' | 'error';
-const LABELS: Record<Exclude<Status, 'idle'>, string> = {
+const LABELS: Record<Exclude<SavingStatus, 'idle'>, string> = {
   saving: 'Saving...',
   success: 'Saved!',
   error: 'Failed',
@@ -63,56 +58,23 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
   const [name, setName] = useState(node.title || 'My Asset');
   const [specifics, setSpecifics] = useState('');
   const [chosenId, setChosenId] = useState<string>();
-  const [status, setStatus] = useState<Status>('idle');
-  const [trouble, setTrouble] = useState<string>();
+  const { form, status, trouble, save } = useSaveAsset(node);
   const ids = useId();
   const appendable = useAppendable(category);
   const assetId = appendable.find(({ id }) => id === chosenId)?.id;
   const hasKey = useProviderStatuses(({ google }) => google?.status === 'valid');
   const isFilled = mode === 'create' ? name.trim() !== '' : assetId !== undefined;
 
-  const form = useRef<HTMLDivElement>(null);
-  /** Another form may be open by now, even for the same node. */
-  const isOpen = () => form.current !== null;
-  const submit = async () => {
-    setStatus('saving');
-    setTrouble(undefined);
-    const guidance = specifics.trim() || undefined;
-    try {
-      await saveAsset(node, {
-        ...(mode === 'create' ? { mode, name: name.trim() } : { mode, assetId }),
-        category,
-        specifics: guidance,
-      });
-      setStatus('success');
-      if (!isOpen()) return showNote(`“${name}” is among your assets now.`);
-      setTimeout(() => isOpen() && closeCreateAsset(), CLOSES_AFTER_MS);
-    } catch (error) {
-      console.error('Create asset failed:', error);
-      // If the form was closed meanwhile, the error is shown as an alert.
-      if (!isOpen()) return showAlert(`“${name}” could not be made. ${messageOf(error)}`);
-      setTrouble(messageOf(error));
-      setStatus('error');
-      setTimeout(() => setStatus('idle'), FAILED_FOR_MS);
-    }
-  };
+  const submit = () =>
+    save(name, {
+      ...(mode === 'create' ? { mode, name: name.trim() } : { mode, assetId }),
+      category,
+      specifics: specifics.trim() || undefined,
+    });
 
   return (
     <>
-      <div className={styles.modes} role="tablist" aria-label="What to do">
-        {(['create', 'append'] as const).map((one) => (
-          <button
-            key={one}
-            type="button"
-            role="tab"
-            aria-selected={mode === one}
-            data-testid={`create-asset-mode-${one}`}
-            onClick={() => setMode(one)}
-          >
-            {one === 'create' ? 'Create Asset' : 'Add to Existing'}
-          </button>
-        ))}
-      </div>
+      <ModeTabs mode={mode} onChoose={setMode} />
       <div ref={form} className={styles.form}>
         <div className={styles.field}>
           Selected face image
@@ -131,37 +93,7 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
           <span>
             Category <b aria-hidden>*</b>
           </span>
-          <MenuButton
-            testId="create-asset-category-button"
-            label={`Category: ${category}`}
-            face={
-              <span className={styles.chosen}>
-                {category}
-                <ChevronDown size={15} aria-hidden />
-              </span>
-            }
-            className={styles.category}
-            width={220}
-            popup="listbox"
-          >
-            {(close) =>
-              CATEGORIES.map((one) => (
-                <MenuItem
-                  key={one}
-                  role="option"
-                  aria-selected={one === category}
-                  testId={`create-asset-category-${one.toLowerCase()}`}
-                  note={one === category && <Check size={14} aria-hidden />}
-                  onClick={() => {
-                    setCategory(one);
-                    close();
-                  }}
-                >
-                  {one}
-                </MenuItem>
-              ))
-            }
-          </MenuButton>
+          <CategoryButton category={category} onChoose={setCategory} />
           {mode === 'create' ? (
             <TextField
               id={`${ids}-name`}
@@ -247,61 +179,63 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
   );
 }
 
-const countImages = ({ imageUrls }: { imageUrls?: readonly string[] }) => imageUrls?.length || 1;
-
-/** The references of a category that have room for another picture. */
-function useAppendable(category: AssetCategory) {
-  const assets = useReferenceAssets((library) => library.assets);
-  useEffect(() => {
-    loadReferenceAssets();
-  }, []);
-  return assets.filter(
-    (asset) =>
-      normalizeAssetCategory(asset.category) === category && countImages(asset) < MOST_IMAGES,
-  );
+interface ModeTabsProps {
+  mode: AssetForm['mode'];
+  onChoose(mode: AssetForm['mode']): void;
 }
 
-interface AppendableProps {
+const ModeTabs = ({ mode, onChoose }: ModeTabsProps) => (
+  <div className={styles.modes} role="tablist" aria-label="What to do">
+    {(['create', 'append'] as const).map((one) => (
+      <button
+        key={one}
+        type="button"
+        role="tab"
+        aria-selected={mode === one}
+        data-testid={`create-asset-mode-${one}`}
+        onClick={() => onChoose(one)}
+      >
+        {one === 'create' ? 'Create Asset' : 'Add to Existing'}
+      </button>
+    ))}
+  </div>
+);
+
+interface CategoryButtonProps {
   category: AssetCategory;
-  assets: ReturnType<typeof useAppendable>;
-  chosenId?: string;
-  onChoose(id: string): void;
+  onChoose(category: AssetCategory): void;
 }
 
-const Appendable = ({ category, assets, chosenId, onChoose }: AppendableProps) => (
-  <>
-    Append to existing asset
-    {assets.length === 0 ? (
-      <small>
-        No {category.toLowerCase()} assets can accept more images. Create a new asset instead.
-      </small>
-    ) : (
-      <ul className={styles.choices}>
-        {assets.map((asset) => (
-          <li key={asset.id}>
-            <button
-              type="button"
-              aria-pressed={asset.id === chosenId}
-              data-testid="create-asset-append-choice"
-              onClick={() => onChoose(asset.id)}
-            >
-              <span>
-                {asset.name}
-                <small>
-                  {countImages(asset)}/{MOST_IMAGES} images now, up to {countImages(asset) + 1}/
-                  {MOST_IMAGES} after append
-                </small>
-              </span>
-              {asset.id === chosenId && <Check size={15} aria-hidden />}
-            </button>
-          </li>
-        ))}
-      </ul>
-    )}
-    {chosenId && (
-      <small>
-        The current face image becomes the asset preview if it is appended successfully.
-      </small>
-    )}
-  </>
+const CategoryButton = ({ category, onChoose }: CategoryButtonProps) => (
+  <MenuButton
+    testId="create-asset-category-button"
+    label={`Category: ${category}`}
+    face={
+      <span className={styles.chosen}>
+        {category}
+        <ChevronDown size={15} aria-hidden />
+      </span>
+    }
+    className={styles.category}
+    width={220}
+    popup="listbox"
+  >
+    {(close) =>
+      CATEGORIES.map((one) => (
+        <MenuItem
+          key={one}
+          role="option"
+          aria-selected={one === category}
+          testId={`create-asset-category-${one.toLowerCase()}`}
+          note={one === category && <Check size={14} aria-hidden />}
+          onClick={() => {
+            onChoose(one);
+            close();
+          }}
+        >
+          {one}
+        </MenuItem>
+      ))
+    }
+  </MenuButton>
 );

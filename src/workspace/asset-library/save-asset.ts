@@ -7,7 +7,8 @@ import { getNodeOutputs } from '../../document/results/node-media.ts';
 import { canvas } from '../../document/store.ts';
 import { loadReferenceAssets } from '../../workflow/reference-assets.ts';
 
-const MOST_IMAGES = 4;
+/** The most pictures of one reference. */
+export const MOST_IMAGES = 4;
 
 export interface AssetForm {
   mode: 'create' | 'append';
