@@ -1,7 +1,8 @@
+import { fromBase64, toBase64 } from '../base64.ts';
+
 // This module also runs in a page, where there is no Buffer.
 
 const NOT_A_DATA_URL = 'Managed media input must be a data URL.';
-const CHUNK = 0x8000;
 
 export type LibraryReader = (
   path: string,
@@ -10,15 +11,6 @@ export type LibraryReader = (
 export interface InputMedia {
   mediaType: string;
   base64: string;
-}
-
-/** Encodes bytes in chunks, because each byte is an argument and too many arguments fail. */
-export function toBase64(bytes: Uint8Array) {
-  const parts: string[] = [];
-  for (let start = 0; start < bytes.length; start += CHUNK) {
-    parts.push(String.fromCharCode(...bytes.subarray(start, start + CHUNK)));
-  }
-  return btoa(parts.join(''));
 }
 
 export const toDataUrl = (bytes: Uint8Array, mediaType: string) =>
@@ -37,10 +29,8 @@ export function parseDataUrl(dataUrl: string): InputMedia {
   };
 }
 
-export function toBlob({ mediaType, base64 }: InputMedia) {
-  const bytes = Uint8Array.from(atob(base64), (letter) => letter.charCodeAt(0));
-  return new Blob([bytes], { type: mediaType });
-}
+export const toBlob = ({ mediaType, base64 }: InputMedia) =>
+  new Blob([fromBase64(base64)], { type: mediaType });
 
 /** Creates a function that reads inputs, which are data URLs or library paths. */
 export function createInputReader(readLibraryAsset?: LibraryReader) {

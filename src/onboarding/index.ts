@@ -7,7 +7,7 @@ import { showAlert } from '../ui/alerts.tsx';
 import { project } from '../workflow/index.ts';
 import { QUICKSTART_TUTORIAL } from './quickstart.ts';
 import { createTutorialGuide } from './tutorial.ts';
-import type { TutorialEvent, TutorialLife, TutorialPlace } from './tutorial-store.ts';
+import type { TutorialEvent, TutorialPlace, TutorialStoreState } from './tutorial-store.ts';
 
 const { id: tutorialId, version, steps } = QUICKSTART_TUTORIAL;
 
@@ -26,7 +26,7 @@ export const tutorial = createTutorialGuide({
   tell: showAlert,
 });
 
-export const useTutorial = <Selected>(select: (life: TutorialLife) => Selected) =>
+export const useTutorial = <Selected>(select: (state: TutorialStoreState) => Selected) =>
   useStore(tutorial.store, select);
 
 const PLACES: Partial<Record<TutorialPlace | '', string>> = {

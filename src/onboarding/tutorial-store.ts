@@ -14,7 +14,7 @@ export type TutorialPlace = TutorialStepId | 'welcome' | 'blank_canvas';
 export type TrackTutorial = (event: TutorialEvent, place: TutorialPlace | '') => void;
 
 /** The state of the tutorial in this window. */
-export interface TutorialLife {
+export interface TutorialStoreState {
   accountId: string | undefined;
   record: TutorialRecord;
   /** The id of the practice canvas. Undefined once it has become an ordinary canvas. */
@@ -30,7 +30,7 @@ export interface TutorialLife {
 export type TutorialStore = ReturnType<typeof createTutorialStore>;
 
 export const createTutorialStore = () =>
-  createStore<TutorialLife>(() => ({
+  createStore<TutorialStoreState>(() => ({
     accountId: undefined,
     record: createTutorialRecord(),
     practiceId: undefined,

@@ -1,3 +1,4 @@
+import { fromBase64, toBase64 } from '../../shared/base64.ts';
 import { messageOf } from '../../shared/failure.ts';
 import { callShell } from '../backend/shell.ts';
 
@@ -29,7 +30,7 @@ export async function readLegacyProviderKeys(): Promise<LegacyProviderKeys> {
   const stored = localStorage.getItem(KEYS);
   if (!stored) return {};
   try {
-    const bytes = Uint8Array.from(atob(stored), (letter) => letter.charCodeAt(0));
+    const bytes = fromBase64(stored);
     const text = await crypto.subtle.decrypt(
       { name: 'AES-GCM', iv: bytes.slice(0, VECTOR_BYTES) },
       await openKey(),
@@ -54,8 +55,7 @@ export async function removeLegacyProviderKeys(providerId: string) {
   const iv = crypto.getRandomValues(new Uint8Array(VECTOR_BYTES));
   const text = new TextEncoder().encode(JSON.stringify(left));
   const sealed = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, await openKey(), text);
-  const letters = [...iv, ...new Uint8Array(sealed)].map((byte) => String.fromCharCode(byte));
-  localStorage.setItem(KEYS, btoa(letters.join('')));
+  localStorage.setItem(KEYS, toBase64(Uint8Array.of(...iv, ...new Uint8Array(sealed))));
 }
 
 /** Tells whether any have arrived. What a provider could not be asked about stays for the next start. */

@@ -20,7 +20,7 @@ export function extractProviderErrorMessage(payload: unknown) {
 }
 
 export function getUserFacingGenerationError(error: unknown, fallback: string) {
-  // The system's own words for a full disk or a lost connection are for nobody.
+  // The system's own message, such as "ENOSPC: no space left on device", doesn't help the person.
   if (!(error instanceof Failure) && systemCodeOf(error)) return sentenceOf(error);
   const { message, statusCode, providerError } = fieldsOf(error);
   const text = textOf(message);
@@ -28,12 +28,9 @@ export function getUserFacingGenerationError(error: unknown, fallback: string) {
   return extractProviderErrorMessage(providerError) ?? (text || fallback);
 }
 
-/**
- * The error for a model that its provider no longer offers. `replacementModel` is a model to
- * recommend.
- */
-export const modelEnded = (service: string, living = 'another one', cause?: unknown) =>
-  new Failure(`${service} no longer runs this model. Choose ${living} instead.`, {
+/** The error for a model that its provider no longer offers. */
+export const modelEnded = (service: string, replacement = 'another one', cause?: unknown) =>
+  new Failure(`${service} no longer runs this model. Choose ${replacement} instead.`, {
     statusCode: 410,
     cause,
   });

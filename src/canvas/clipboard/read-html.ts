@@ -1,3 +1,4 @@
+import { fromBase64 } from '../../../shared/base64.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { readNodes } from '../../document/files/read-document.ts';
 import { COMMENT_END, COMMENT_START } from './write-html.ts';
@@ -29,7 +30,5 @@ function splitOnce(text: string, separator: string): [string, string?] {
   return index < 0 ? [text] : [text.slice(0, index), text.slice(index + separator.length)];
 }
 
-function decodeBase64(text: string) {
-  const bytes = Uint8Array.from(atob(text), (sign) => sign.charCodeAt(0));
-  return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
-}
+const decodeBase64 = (text: string) =>
+  new TextDecoder('utf-8', { fatal: true }).decode(fromBase64(text));

@@ -1,3 +1,4 @@
+import { toBase64 } from '../../../shared/base64.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 
 /** The copied nodes are in an HTML comment: other programs show the text, a canvas reads the nodes. */
@@ -16,18 +17,6 @@ const ENTITIES: Record<string, string> = {
 const escapeHtml = (text: string) => text.replace(/[&<>"'\n]/g, (sign) => ENTITIES[sign] ?? sign);
 
 export function buildCanvasClipboardHtml(nodes: readonly WorkflowNode[], text: string) {
-  const payload = encodeBase64(JSON.stringify({ version: 1, nodes }));
+  const payload = toBase64(new TextEncoder().encode(JSON.stringify({ version: 1, nodes })));
   return `${COMMENT_START}${payload}${COMMENT_END}<div>${escapeHtml(text)}</div>`;
-}
-
-/** `String.fromCharCode` takes a limited number of arguments. */
-const SLICE = 32_768;
-
-function encodeBase64(text: string) {
-  const bytes = new TextEncoder().encode(text);
-  let binary = '';
-  for (let start = 0; start < bytes.length; start += SLICE) {
-    binary += String.fromCharCode(...bytes.subarray(start, start + SLICE));
-  }
-  return btoa(binary);
 }
