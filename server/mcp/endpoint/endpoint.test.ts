@@ -226,10 +226,15 @@ test('what was done before the person left is told as done', async () => {
 });
 
 test('without a canvas only what needs one is refused', async () => {
-  const { host, call, page } = await open();
+  // Each call notes the account as soon as it arrives.
+  const getAccountId = vi.fn(() => 'ada');
+  const { host, call, page } = await open({ getAccountId });
   page.mockImplementation(() => new Promise(() => {}));
-  const [waiting, behind] = [call('getCanvas'), call('getCanvas')];
+  const waiting = call('getCanvas');
   await expect.poll(() => page.mock.calls.length).toBe(1);
+  getAccountId.mockClear();
+  const behind = call('getCanvas');
+  await expect.poll(() => getAccountId.mock.calls.length).toBe(1);
   host.canvasClosed();
   expect(await waiting).toMatchObject({ ok: false, error: 'The Morlavex canvas closed.' });
   expect(await behind).toMatchObject({ error: expect.stringContaining('while waiting') });
