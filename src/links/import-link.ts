@@ -81,7 +81,7 @@ export async function handleLinkGenerate(id: string, { url }: { url?: string } =
     const nodes = await createImportedNodes(result, name);
     if (!isWanted()) return true;
     settle(id, own, AT_REST);
-    await changeProjectOfMedium(own, (document) => replaceLink(id, nodes, document));
+    await changeProjectOf(own, (document) => replaceLink(id, nodes, document));
     playSuccessCue();
   } catch (error) {
     if (!isWanted()) return true;
@@ -110,17 +110,17 @@ export function applyPastedLink(id: string, text: string) {
   if (node) canvas.edit({ kind: 'patch', id, patch: buildLinkUrlPatch(node, text) });
 }
 
-const isHome = ({ openings }: LinkImport) => openings === canvas.getState().openings;
+const isOnOpenCanvas = ({ openings }: LinkImport) => openings === canvas.getState().openings;
 
 function settle(id: string, own: LinkImport, patch: NodePatch) {
   running.delete(id);
   setLiveStatus(id, undefined);
   // When a project is left, its nodes are already reset.
-  if (isHome(own)) amendLink(id, patch);
+  if (isOnOpenCanvas(own)) amendLink(id, patch);
 }
 
-async function changeProjectOfMedium(own: LinkImport, changesFor: ChangesFor) {
-  if (isHome(own)) canvas.edit(changesFor(canvas.getDocument()));
+async function changeProjectOf(own: LinkImport, changesFor: ChangesFor) {
+  if (isOnOpenCanvas(own)) canvas.edit(changesFor(canvas.getDocument()));
   // If the project was deleted, nothing needs to be done: the media are in the history.
   else if (own.workflowId)
     await project.changeStoredProject(own.workflowId, changesFor).catch(() => {});
@@ -129,7 +129,7 @@ async function changeProjectOfMedium(own: LinkImport, changesFor: ChangesFor) {
 function showProgress({ nodeId = '', phase, label, title }: LinkImportProgress) {
   const own = running.get(nodeId);
   const node = findLink(nodeId);
-  if (!own || !node || !isHome(own)) return;
+  if (!own || !node || !isOnOpenCanvas(own)) return;
   tell(nodeId, phase === 'downloading' ? 'generating' : phase, label || 'Downloading media');
   if (title && !hasOwnTitle(node)) amendLink(nodeId, { title });
 }

@@ -8,7 +8,7 @@ interface SelectProps {
   onChange(value: string): void;
 }
 
-/** A choice from a list. It is the browser's own, for the keyboard's sake, in the look of our menus. */
+/** A choice from a list. It is the browser's own element, which works with the keyboard by itself. */
 export const Select = ({ label, testId, value, options, onChange }: SelectProps) => (
   <select
     className={styles.select}

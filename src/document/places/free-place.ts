@@ -24,8 +24,8 @@ export function moveAllClear(
   nodes: readonly WorkflowNode[],
   others: readonly WorkflowNode[],
 ): readonly WorkflowNode[] {
-  const way = Math.max(...nodes.map((node) => moveClear(node, others).y - node.y));
-  if (way <= 0) return nodes;
-  const lower = nodes.map((node) => ({ ...node, y: node.y + way }));
+  const distance = Math.max(...nodes.map((node) => moveClear(node, others).y - node.y));
+  if (distance <= 0) return nodes;
+  const lower = nodes.map((node) => ({ ...node, y: node.y + distance }));
   return moveAllClear(lower, others);
 }

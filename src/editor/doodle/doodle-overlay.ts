@@ -32,7 +32,7 @@ export function startDoodleOverlay(
   const doodles = doodlesOf(editor);
   const paintHoles = createGrowingDrawing<DoodleStroke>(holes, update);
   const paintDrawing = createGrowingDrawing<DoodleObject>(drawing, update);
-  let fineness = 1;
+  let pixelRatio = 1;
 
   let frame = 0;
   function update() {
@@ -54,15 +54,15 @@ export function startDoodleOverlay(
     // Once zooming has ended, the drawings are drawn at the screen's resolution.
     if (motion === 'still') {
       const wanted = devicePixelRatio * Math.max(1, viewScale);
-      fineness = Math.min(wanted, MOST_PIXELS_ACROSS / Math.max(width, height));
+      pixelRatio = Math.min(wanted, MOST_PIXELS_ACROSS / Math.max(width, height));
     }
 
     if (pixelEraseStrokes.length > 0) {
       paintHoles({
         size: displaySize,
-        fineness,
+        pixelRatio,
         items: pixelEraseStrokes,
-        circumstances: [previewCanvas, renderCount],
+        dependencies: [previewCanvas, renderCount],
         drawGround(context) {
           context.imageSmoothingQuality = 'high';
           if (previewCanvas && renderCount) context.drawImage(previewCanvas, 0, 0, width, height);
@@ -72,12 +72,12 @@ export function startDoodleOverlay(
     }
     paintDrawing({
       size: displaySize,
-      fineness,
+      pixelRatio,
       items: doodleObjects
         // An open text is shown by its field.
         .filter(({ id }) => id !== textEdit?.id)
         .map((object) => (pendingEraseIds.includes(object.id) ? faintCopy(object) : object)),
-      circumstances: [],
+      dependencies: [],
       drawItem(context, object) {
         context.globalAlpha = faint.has(object) ? 0.5 : 1;
         drawDoodleObject(context, object, width, height);
@@ -87,7 +87,7 @@ export function startDoodleOverlay(
         !faint.has(object) &&
         !faint.has(before) &&
         drawStrokeGrowth(context, object, before, displaySize),
-      changedArea: (gone, come) => changedArea(gone, come, displaySize),
+      changedArea: (removed, added) => changedArea(removed, added, displaySize),
       isIn: (object, area) => isInArea(object, area, displaySize),
       over: [lasso, eraserTrail, tip?.x, tip?.y, keyPen?.isDown, isAnythingOver && viewScale],
       drawOver(context) {

@@ -5,22 +5,22 @@ import type { Box } from './hit-tests.ts';
 interface Painting<Item> {
   /** The picture's size at 100 %, and how many canvas pixels are drawn for each of its pixels. */
   size: Size;
-  fineness: number;
+  pixelRatio: number;
   items: readonly Item[];
-  /** Other values that the drawing depends on. A change draws everything again. */
-  circumstances: readonly unknown[];
+  /** Other values that the drawing depends on. When one changes, everything is drawn again. */
+  dependencies: readonly unknown[];
   drawGround?(context: CanvasRenderingContext2D): void;
   drawItem(context: CanvasRenderingContext2D, item: Item): void;
   /**
-   * Draws what the last item has more than before, and answers whether that was possible. With this, the
+   * Draws only what was added to the last item, and answers whether that was possible. With this, the
    * last item has a canvas of its own.
    */
   drawGrowth?(context: CanvasRenderingContext2D, item: Item, before: Item): boolean;
   /**
-   * The box, in pixels of the picture, in which the drawing changes when these items go and those come.
+   * The box, in pixels of the picture, in which the drawing changes when items are removed and added.
    * Undefined means everywhere.
    */
-  changedArea?(gone: readonly Item[], come: readonly Item[]): Box | undefined;
+  changedArea?(removed: readonly Item[], added: readonly Item[]): Box | undefined;
   /** Whether some of the item may be in the box. */
   isIn?(item: Item, area: Box): boolean;
   /** Draws on top of the items. It is repeated when a value of `over` changes. */
@@ -31,9 +31,9 @@ interface Painting<Item> {
 /**
  * Draws a list of items on a canvas. While only the last item grows, the ones below are not drawn again;
  * when some of those change, only the part of the picture that they cover is.
- * A crash of the graphics process empties the canvases; then `askAnew` is called.
+ * When a crash of the graphics process has emptied the canvases, `requestRedraw` is called.
  */
-export function createGrowingDrawing<Item>(canvas: HTMLCanvasElement, askAnew: () => void) {
+export function createGrowingDrawing<Item>(canvas: HTMLCanvasElement, requestRedraw: () => void) {
   // Drawn by the processor, since otherwise the window waits for the graphics card in each frame.
   const contextOf = (one: HTMLCanvasElement) => one.getContext('2d', { willReadFrequently: true });
   const context = contextOf(canvas);
@@ -48,15 +48,15 @@ export function createGrowingDrawing<Item>(canvas: HTMLCanvasElement, askAnew: (
     emptied?.addEventListener('contextrestored', () => {
       drawnUnder = drawnLast = [];
       grown = undefined;
-      askAnew();
+      requestRedraw();
     });
   }
 
-  return ({ size, fineness, items, circumstances, over = [], ...draw }: Painting<Item>) => {
+  return ({ size, pixelRatio, items, dependencies, over = [], ...draw }: Painting<Item>) => {
     if (!context || !below || !growing) return;
-    const width = Math.max(1, Math.round(size.width * fineness));
-    const height = Math.max(1, Math.round(size.height * fineness));
-    const under = [width, height, ...circumstances];
+    const width = Math.max(1, Math.round(size.width * pixelRatio));
+    const height = Math.max(1, Math.round(size.height * pixelRatio));
+    const under = [width, height, ...dependencies];
     // Other changes in the editor call this too, and drawing without need would make the window repaint.
     const last = [...under, ...items, ...over];
     if (shallow(last, drawnLast)) return;
@@ -77,7 +77,7 @@ export function createGrowingDrawing<Item>(canvas: HTMLCanvasElement, askAnew: (
     const hasSameGround = shallow(under, drawnUnder);
     const isLonger = hasSameGround && drawnBelow.every((item, at) => item === all[at]);
     const changes = hasSameGround && !isLonger ? changesBetween(drawnBelow, all) : undefined;
-    const area = changes && draw.changedArea?.(changes.gone, changes.come);
+    const area = changes && draw.changedArea?.(changes.removed, changes.added);
     if (isLonger) {
       for (const item of all.slice(drawnBelow.length)) {
         if (item === grown) below.drawImage(growing.canvas, 0, 0, size.width, size.height);
@@ -123,8 +123,8 @@ function changesBetween<Item>(before: readonly Item[], after: readonly Item[]) {
   );
   if (!isInOrder) return undefined;
   return {
-    gone: before.filter((item) => !left.has(item)),
-    come: after.filter((item) => !known.has(item)),
+    removed: before.filter((item) => !left.has(item)),
+    added: after.filter((item) => !known.has(item)),
   };
 }
 
