@@ -12,6 +12,9 @@ const saved = (page: Page) => page.getByText('Saved', { exact: true });
 const picture = (page: Page) => page.getByRole('img', { name: 'Generated' });
 const title = (page: Page) => page.getByTestId('topbar-title').innerText();
 
+/** The address to which a tab sends its orders for pictures. */
+const DRAWING = '**/v1/images/generations';
+
 const PASTE = `{
   const clipboardData = new DataTransfer();
   clipboardData.setData('text/plain', 'Written elsewhere');
@@ -35,6 +38,16 @@ async function rename(page: Page, name: string) {
   await page.getByTestId('topbar-title-input').fill(name);
   await page.keyboard.press('Enter');
   await saved(page).waitFor();
+}
+
+/** Holds a tab's requests to this address back until the returned function is called. */
+async function holdBack(page: Page, address: string) {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  await page.route(address, async (route) => {
+    await promise;
+    await route.continue();
+  });
+  return resolve;
 }
 
 /** The contents of the project files. */
@@ -168,14 +181,12 @@ test('what one tab is still making is not ordered by another', async () => {
   await saved(page).waitFor();
   const second = await duplicate(page);
   await second.getByTestId('canvas-node-card').click();
-  await fetch(`${served.profile.gateway.url}/sandbox/faults`, {
-    method: 'POST',
-    body: JSON.stringify({ route: 'POST /v1/images/generations', delayMs: 8000 }),
-  });
+  const draw = await holdBack(page, DRAWING);
   await page.getByTestId('node-generate-button').click();
   await page.getByTestId('generation-loader').getByText('Generating').waitFor();
   await second.getByTestId('node-generate-button').click();
   await second.getByTestId('generation-loader').waitFor();
+  draw();
   await picture(page).waitFor();
   await picture(second).waitFor();
   expect(await submissions(served.profile, 'A slow heron')).toBe(1);
@@ -232,16 +243,17 @@ test('a picture that is being made outlasts what another tab saves meanwhile', a
   await page.getByTestId('node-prompt-input').fill('A calm heron');
   await saved(page).waitFor();
   const second = await duplicate(page);
-  await fetch(`${served.profile.gateway.url}/sandbox/faults`, {
-    method: 'POST',
-    body: JSON.stringify({ route: 'POST /v1/images/generations', delayMs: 6000 }),
-  });
+  const draw = await holdBack(page, DRAWING);
+  const save = await holdBack(page, '**/api/workflows');
   await page.getByTestId('node-generate-button').click();
   await page.getByTestId('generation-loader').waitFor();
-  await saved(page).waitFor();
+  // Both tabs have changes, and the other one saves first.
   await rename(second, 'Herons');
+  await expect.poll(() => projects().filter((file) => file.includes('Herons')).length).toBe(1);
+  save();
   await expect.poll(() => title(page)).toBe('Herons');
   await page.getByTestId('generation-loader').waitFor();
+  draw();
   await picture(page).waitFor();
   await picture(second).waitFor();
   expect(await page.getByText('This project was changed elsewhere.').count()).toBe(0);

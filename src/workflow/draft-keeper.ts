@@ -83,6 +83,9 @@ export function createDraftKeeper(
   return {
     keep,
 
+    /** The canvas as it was opened or last saved. Undefined if that isn't certain. */
+    savedCanvas: () => (draftBase.start.isWhole ? undefined : draftBase.document),
+
     begin(next: DraftBase) {
       draftBase = next;
       kept = undefined;

@@ -35,7 +35,7 @@ export function createVersionChoice(parts: ProjectParts) {
   return {
     /**
      * Shows what another tab has saved of the open project, and answers whether it has. If both have
-     * changed it, the person is asked which version to keep.
+     * changed the same thing, the person is asked which version to keep.
      */
     loadNewerVersion() {
       const { workflowId, openings } = canvas.getState();
@@ -44,7 +44,10 @@ export function createVersionChoice(parts: ProjectParts) {
       return saves.enqueue(async () => {
         if (!workflowId || !isOpen() || store.getState().trouble) return false;
         if (canvas.hasUnsavedChanges()) {
-          await opened.save();
+          const { revision = 0 } = canvas.getState();
+          const result = await opened.save();
+          // A save adds one to the revision. More means that another tab's changes came in with it.
+          if (result) return result.revision > revision + 1;
           return store.getState().trouble?.kind === 'changed-elsewhere';
         }
         const found = await projects.read(workflowId, { withDraft: false });

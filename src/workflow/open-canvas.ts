@@ -1,13 +1,16 @@
 import type { SavedState } from '../../shared/draft.ts';
 import { messageOf } from '../../shared/failure.ts';
 import type { WorkflowSaveResult } from '../../shared/library-documents.ts';
+import { openingThatSaved } from '../../shared/opening.ts';
 import type { CanvasDocument } from '../document/document.ts';
 import { readDocument } from '../document/files/read-document.ts';
 import type { Canvas } from '../document/store.ts';
 import { resetSessionModelMemory } from '../models/model-memory.ts';
+import { revisionOf } from './draft.ts';
 import { createDraftKeeper } from './draft-keeper.ts';
+import { joinChanges } from './join-changes.ts';
 import { setLastWorkflowId } from './last-project.ts';
-import { writeProject } from './project-file.ts';
+import { nodesOfNewerVersion, writeProject } from './project-file.ts';
 import type { ProjectLibrary } from './project-library.ts';
 import type { ProjectStore } from './project-state.ts';
 
@@ -78,9 +81,10 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
       store.setState({ lastSavedAt: Date.now(), trouble: undefined });
       return result;
     } catch (error) {
+      const isConflict = (error as { code?: string }).code === 'WORKFLOW_CONFLICT';
+      if (isConflict && !isNew && (await addOtherChanges(id).catch(() => false))) return save();
       console.error('Failed to save workflow:', error);
       if (openings !== canvas.getState().openings) return undefined;
-      const isConflict = (error as { code?: string }).code === 'WORKFLOW_CONFLICT';
       await keeper.keepWholeCanvas();
       if (openings !== canvas.getState().openings) return undefined;
       store.setState({
@@ -93,6 +97,26 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     } finally {
       store.setState({ isSaving: false });
     }
+  }
+
+  /**
+   * Adds what another tab has saved meanwhile to the canvas, whose own changes stay unsaved. Answers false
+   * if both have changed the same thing.
+   */
+  async function addOtherChanges(workflowId: string) {
+    const { openings } = canvas.getState();
+    const stored = await library.load(workflowId);
+    const saved = keeper.savedCanvas();
+    if (!saved || openings !== canvas.getState().openings) return false;
+    const theirs = readDocument(stored);
+    const joined = joinChanges(saved, canvas.getDocument(), theirs);
+    if (!joined) return false;
+    lastSavedBy = openingThatSaved(stored)?.id;
+    hiddenNodes = nodesOfNewerVersion(stored);
+    canvas.adopt(joined, revisionOf(stored));
+    canvas.restore(canvas.getDocument());
+    keeper.begin(draftBaseOf(theirs, canvas.getState().savedVersion));
+    return true;
   }
 
   /** The base for the draft of the open canvas. */

@@ -38,8 +38,10 @@ export function followOtherTabs() {
   window.addEventListener('focus', look, { signal });
   document.addEventListener('visibilitychange', look, { signal });
   const saves = new BroadcastChannel('morlavex.saved');
-  // With unsaved changes, the person would be asked which version to keep, and that while typing.
-  const onSave = ({ data }: MessageEvent) => {
+  // With unsaved changes, the person could be asked which version to keep, and that while typing.
+  const onSave = async ({ data }: MessageEvent) => {
+    // A running check may have read the project before this save.
+    await syncing;
     const { workflowId } = canvas.getState();
     if (data === workflowId && !canvas.hasUnsavedChanges()) look();
   };

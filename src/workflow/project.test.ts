@@ -589,3 +589,49 @@ test('a tab that comes to the front shows what another one has saved, and keeps 
   expect(mine.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
   expect(mine.shown()).toEqual(['a', 'c']);
 });
+
+test('what two tabs change in different places comes together, and in the same place is asked about', async () => {
+  const { library, nth } = createLibrary();
+  const [mine, theirs] = [openWindow(library), openWindow(library)];
+  const say = ({ canvas }: typeof mine, id: string, prompt: string) =>
+    canvas.edit({ kind: 'patch', id, patch: { prompt } });
+  for (const id of ['a', 'b', 'c']) mine.draw(id);
+  await mine.project.save();
+  await theirs.project.open(nth(1).id);
+
+  say(mine, 'a', 'A fox');
+  mine.canvas.edit({ kind: 'remove', ids: ['c'] });
+  theirs.canvas.edit({ kind: 'title', title: 'Herons' });
+  say(theirs, 'b', 'A heron');
+  await theirs.project.save();
+  expect(await mine.project.loadNewerVersion()).toBe(true);
+  expect(await theirs.project.loadNewerVersion()).toBe(true);
+  for (const state of [nth(1), mine.canvas.getState(), theirs.canvas.getState()]) {
+    expect(state).toMatchObject({
+      title: 'Herons',
+      nodes: [
+        { id: 'a', prompt: 'A fox' },
+        { id: 'b', prompt: 'A heron' },
+      ],
+    });
+  }
+  expect(mine.canvas.hasUnsavedChanges()).toBe(false);
+
+  // A duplicated tab begins with the same unsaved words.
+  for (const tab of [mine, theirs]) say(tab, 'a', 'Two foxes');
+  mine.canvas.edit({ kind: 'patch', id: 'a', patch: { status: 'loading' } });
+  await theirs.project.save();
+  await mine.project.save();
+  expect(nth(1).nodes[0]).toMatchObject({ prompt: 'Two foxes', status: 'loading' });
+  await theirs.project.loadNewerVersion();
+
+  say(mine, 'a', 'My fox');
+  say(theirs, 'a', 'Your fox');
+  await mine.project.save();
+  await theirs.project.save();
+  expect(theirs.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
+  expect([nth(1).nodes[0], theirs.canvas.getNode('a')]).toMatchObject([
+    { prompt: 'My fox' },
+    { prompt: 'Your fox' },
+  ]);
+});
