@@ -6,7 +6,10 @@ export async function openNewCanvas(window: Page) {
   await window.getByTestId('projects-new').click();
   const save = window.getByTestId('topbar-new-save-and-new');
   const hint = window.getByTestId('empty-hint');
-  await save.or(hint).waitFor();
-  if (await save.isVisible()) await save.click();
+  await save.or(hint).first().waitFor();
+  // The question goes by itself if the canvas has been saved meanwhile.
+  await window.evaluate(
+    `document.querySelector('[data-testid="topbar-new-save-and-new"]:enabled')?.click()`,
+  );
   await hint.waitFor();
 }
