@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest';
 import { signUp, startApplication, submissions } from './kit/application.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const running = runApplication();
+const running = runApplication({ isShared: true });
 
 test('somebody signs up, describes a picture, sees it, and finds it again', async () => {
   const { window } = running.application;
@@ -31,7 +32,7 @@ test('a text and a picture make the next one, in four variations of which one fa
     await window.getByTestId('canvas-background').dblclick({ position: { x, y: 260 } });
     await window.getByTestId(`context-menu-item-${type}`).click();
   };
-  await signUp(window);
+  await openNewCanvas(window);
   await place('image', 300);
   // The cursor is in the prompt already.
   await window.locator('[data-testid="node-prompt-input"]:focus').waitFor();
@@ -73,7 +74,7 @@ test('a text and a picture make the next one, in four variations of which one fa
 
 test('a picture that was under way when the application was killed tells so', async () => {
   const { window } = running.application;
-  await signUp(window);
+  await openNewCanvas(window);
   await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
     method: 'POST',
     body: JSON.stringify({ route: 'POST /v1/images/generations', stall: true }),
