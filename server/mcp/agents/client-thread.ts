@@ -50,7 +50,8 @@ export function createMcpClientThread(formerTokens: () => readonly string[]): Mc
     list: (...args) => ask({ name: 'list', args }) as ReturnType<McpClientManager['list']>,
     set: (...args) => ask({ name: 'set', args }) as ReturnType<McpClientManager['set']>,
     async reconcile(...args) {
-      await ask({ name: 'reconcile', args });
+      const [ids] = args;
+      if (ids.length > 0) await ask({ name: 'reconcile', args });
     },
   };
 }

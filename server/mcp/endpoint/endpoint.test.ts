@@ -63,7 +63,8 @@ async function open(options: Partial<DesktopMcpOptions> = {}) {
     ...options,
   });
   running.push(host);
-  const started = await host.start();
+  await host.start();
+  const started = await host.handlers['mcp-state']();
   await host.handlers['mcp-ready']({ ready: true });
 
   async function call(name: string, args: object = {}, signal?: AbortSignal): Promise<McpOutcome> {

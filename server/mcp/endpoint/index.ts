@@ -113,7 +113,7 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
 
   /** Runs one change of the settings after the other, even when the one before failed. */
   function configure(work: () => Promise<unknown>) {
-    const result = configuring.then(work).then(state);
+    const result = configuring.then(work);
     configuring = result.catch(() => {});
     return result;
   }
@@ -129,6 +129,7 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
   }
 
   return {
+    /** Answers nothing, since the state would take the configuration files of all agents. */
     start: () => configure(start),
     canvasClosed: () => canvas.setReady(false),
 
@@ -145,7 +146,7 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
 
       async 'mcp-configure'({ enabled }: Record<string, unknown>) {
         if (typeof enabled !== 'boolean') throw new Failure('enabled must be a boolean');
-        return configure(start);
+        return configure(start).then(state);
       },
 
       async 'mcp-set-agent'({ id, enabled }: Record<string, unknown>) {
@@ -160,7 +161,7 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
           await clients.set(id, enabled, connection());
           const others = settings.enabledAgents.filter((other) => other !== id);
           change({ enabledAgents: enabled ? [...others, id] : others });
-        });
+        }).then(state);
       },
 
       'mcp-rotate-token': () =>
@@ -173,7 +174,7 @@ export function createDesktopMcp({ configDir, skillPath, ...options }: DesktopMc
           await server?.stop();
           server = undefined;
           await startListener();
-        }),
+        }).then(state),
 
       'mcp-install-skill': async () => options.installSkill(),
 
