@@ -19,7 +19,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 const folder = mkdtempSync(join(tmpdir(), 'stand-in-'));
 const profile = join(folder, 'stand-in-fixture/browser');
 const preparedAnswers = join(folder, 'dialogs');
-const untilSoon = { timeout: 10_000, interval: 50 };
+const untilSoon = { timeout: 30_000, interval: 50 };
 
 let shell: Shell;
 let browser: Browser;

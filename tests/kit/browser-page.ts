@@ -1,3 +1,4 @@
+import { cpSync, globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Browser } from 'playwright-core';
 import { build } from 'vite';
@@ -9,6 +10,25 @@ import { createLibraryFolders } from '../../server/services/library/library-dir.
 import { createProfile, type Profile } from './application.ts';
 import { startBackend } from './backend.ts';
 import { launchBrowser } from './canvas-browser.ts';
+import { makeOnce } from './run-folder.ts';
+
+const placeholder = (name: string) => `http://${name.toLowerCase().replaceAll('_', '-')}.invalid`;
+
+/** Builds the page for browsers, with placeholders for the settings, which differ for each test. */
+async function buildPage(outDir: string, settings: Record<string, string>) {
+  for (const name of Object.keys(settings)) vi.stubEnv(name, placeholder(name));
+  await build({ logLevel: 'error', build: { outDir } });
+}
+
+function insertSettings(pageDir: string, settings: Record<string, string>) {
+  for (const file of globSync(join(pageDir, '**/*.{html,js}'))) {
+    let text = readFileSync(file, 'utf8');
+    for (const [name, value] of Object.entries(settings)) {
+      text = text.replaceAll(placeholder(name), value);
+    }
+    writeFileSync(file, text);
+  }
+}
 
 /** Builds the page for browsers, and serves it with the backend, without the desktop application. */
 export function serveBrowserPage() {
@@ -19,8 +39,11 @@ export function serveBrowserPage() {
     const profile = await createProfile();
     const pageDir = join(profile.folder, 'page');
     Object.assign(served, { profile, pageDir });
-    for (const [name, value] of Object.entries(profile.cloud.settings)) vi.stubEnv(name, value);
-    await build({ logLevel: 'error', build: { outDir: pageDir, emptyOutDir: true } });
+    const { settings } = profile.cloud;
+    const built = await makeOnce('browser-page', (outDir) => buildPage(outDir, settings));
+    cpSync(built, pageDir, { recursive: true });
+    insertSettings(pageDir, settings);
+    for (const [name, value] of Object.entries(settings)) vi.stubEnv(name, value);
     createLibraryFolders(profile.libraryDir);
     browser = await launchBrowser();
   }, 120_000);
