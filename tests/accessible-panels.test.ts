@@ -4,9 +4,12 @@ import { examinedCanvas } from './kit/examined-canvas.ts';
 
 const places = examinePlaces();
 const { running, find, press, key, open, examine } = places;
-const { openMenu, openCanvas } = examinedCanvas(places);
+const { openMenu, view, openCanvas, makePicture } = examinedCanvas(places);
 
-beforeAll(openCanvas, 120_000);
+beforeAll(async () => {
+  await openCanvas();
+  await makePicture();
+}, 120_000);
 
 const words = () => find('new-agent-prompt-input');
 const say = async (message: string) => {
@@ -80,5 +83,51 @@ describe('nothing stops anybody beside the assistant', () => {
       'new-agent-history-button',
       'new-agent-history-entry',
     ),
+  });
+});
+
+describe('nothing stops anybody among what was made', () => {
+  examine({
+    'the history': open('toolbar-history', 'history-item'),
+    'a picture that may go': async () => {
+      await open('toolbar-history', 'history-item')();
+      await find('history-item').hover();
+      await open('history-delete', 'history-delete-question')();
+    },
+    'the assets': open('toolbar-asset-library', 'asset-tab-style'),
+    'a new asset': async () => {
+      await openMenu('several');
+      await open('context-menu-item-create-asset', 'create-asset-key')();
+      await open('create-asset-category-button', 'create-asset-category-style')();
+    },
+    'a blueprint': async () => {
+      await press('group-label');
+      await openMenu('first');
+      await press('context-menu-item-save-blueprint');
+      await find('alert').waitFor();
+      await open('toolbar-blueprint', 'blueprint-use-button')();
+    },
+    'the name of a blueprint': open('toolbar-blueprint', 'blueprint-rename', 'blueprint-name'),
+    'a picture over the whole window': async () => {
+      await view('several');
+      await find('media-viewer-next').waitFor();
+    },
+    'the projects': open('topbar-projects', 'project-row'),
+    'the accounts of a project': async () => {
+      await open('topbar-projects', 'project-row')();
+      await find('project-row').hover();
+      await press('project-move');
+      await running.application.window.getByText('No accounts without access').waitFor();
+    },
+    'a project that may go': async () => {
+      await open('topbar-projects', 'project-row')();
+      await find('project-row').hover();
+      await open('project-delete', 'project-delete-question')();
+    },
+    'an empty part of the canvas': async () => {
+      await running.application.window.mouse.move(700, 700);
+      await running.application.window.mouse.wheel(0, 9000);
+      await find('away-notice').waitFor();
+    },
   });
 });
