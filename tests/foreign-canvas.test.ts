@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { readDocument } from '../src/document/files/read-document.ts';
 import { nonsense } from './fixtures/nonsense.ts';
-import { createProfile, signUp, startApplication } from './kit/application.ts';
+import { createProfile, startApplication } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { openCanvasPage } from './kit/canvas-browser.ts';
 import { makeNode } from './kit/make-node.ts';
@@ -39,12 +39,12 @@ test('a project full of nonsense opens, and shows every card and its panel', asy
 }, 120_000);
 
 test('a project that fails the window at every start leaves a way to an empty canvas', async () => {
-  const profile = await createProfile();
+  const profile = await createProfile({ isSignedIn: true });
   onTestFinished(profile.remove);
   const application = await startApplication(profile);
   onTestFinished(() => application.stop('SIGKILL'));
   const { window } = application;
-  await signUp(window);
+  await window.getByTestId('canvas').waitFor();
   const project = { title: 'Trap', nodes: [makeNode('a', 'Text', { prompt: 'trap' })] };
   await askShell(window, 'save-workflow', project);
   // Stands for a fault of the cards that nobody knows yet.
