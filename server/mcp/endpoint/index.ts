@@ -9,6 +9,7 @@ import type {
   McpConnection,
   McpHostState,
 } from '../../../shared/mcp/types.ts';
+import type { ToolCallServices } from './backend-calls.ts';
 import { createCanvasRequests } from './canvas-requests.ts';
 import { createMorlavexMcpServer, type MorlavexMcpServer } from './http-endpoint.ts';
 import {
@@ -18,7 +19,7 @@ import {
   saveMcpSettings,
   withNewToken,
 } from './mcp-settings.ts';
-import { createToolCalls, type ToolCallServices } from './tool-calls.ts';
+import { createToolCalls } from './tool-calls.ts';
 import { getMorlavexMcpTools } from './tool-catalogue.ts';
 
 /** Adds our server to the configuration of other agents and removes it. */
