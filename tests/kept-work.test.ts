@@ -1,7 +1,8 @@
 import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { startApplication } from './kit/application.ts';
+import { picturePath } from './fixtures/pictures.ts';
+import { startApplication, submissions } from './kit/application.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isSignedIn: true });
@@ -59,11 +60,28 @@ test('a killed window comes back with its words, and asks again what it had aske
   expect(JSON.parse(readFileSync(join(workflows(), name), 'utf8'))).toEqual(theirs);
 }, 120_000);
 
-test('what was written just before the window closed is there again', async () => {
+test('what was written just before the window closed is there again, as is what a browser made since', async () => {
   await describe('A fox in the snow');
   await running.application.stop();
   running.application = await startApplication(running.profile);
   await expectPrompt('A fox in the snow');
+
+  const { window } = running.application;
+  await window.getByText('Saved', { exact: true }).waitFor();
+  const [name = ''] = projectFiles();
+  const project = JSON.parse(readFileSync(join(workflows(), name), 'utf8'));
+  const [fox] = project.nodes;
+  const nodes = [{ ...fox, status: 'success', resultUrl: picturePath('lake', 600, 400) }];
+  const newer = { ...project, nodes, revision: project.revision + 1 };
+  writeFileSync(join(workflows(), name), JSON.stringify(newer));
+  // One click brings the window to the front and presses the button.
+  await window.evaluate(`
+    window.dispatchEvent(new Event('focus'));
+    document.querySelector('[data-testid="node-generate-button"]').click();
+  `);
+  await window.getByText('changed elsewhere meanwhile').waitFor();
+  await window.getByRole('img', { name: 'Generated' }).waitFor();
+  expect(await submissions(running.profile, 'A fox in the snow')).toBe(0);
 }, 120_000);
 
 test('a damaged project says so in the list, which fills up again after deletions', async () => {

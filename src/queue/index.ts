@@ -174,12 +174,12 @@ function withoutRefused(nodeIds: readonly string[]) {
 }
 
 const CHANGED_ELSEWHERE =
-  'Another tab has changed this project meanwhile. Look at it before you generate.';
+  'This project was changed elsewhere meanwhile. Look at it before you generate.';
 
 /**
  * Generates the nodes, inputs before the nodes that need them. All "Generate" buttons and shortcuts
- * call this. If the click also brought the tab to the front, it first checks whether another tab
- * has changed the project, because the card may already have its result there.
+ * call this. If the click also brought the window to the front, it first checks whether the project was
+ * changed elsewhere, because the card may already have its result there.
  */
 export function generateNodes(nodeIds: readonly string[]) {
   const look = currentSync();

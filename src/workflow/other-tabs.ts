@@ -5,8 +5,8 @@ import { project } from './index.ts';
 let syncing: Promise<boolean> | undefined;
 
 /**
- * Checks whether another tab of the browser has changed the project, and loads the changes. Returns
- * whether there were any.
+ * Checks whether another tab of the browser or another application has changed the project, and loads
+ * the changes. Returns whether there were any.
  */
 export function syncWithOtherTabs() {
   syncing ??= project
@@ -25,11 +25,10 @@ export function syncWithOtherTabs() {
 export const currentSync = () => syncing;
 
 /**
- * Checks whenever the tab comes to the front or another one has saved the project. The desktop
- * application has only one window.
+ * Checks whenever the window or tab comes to the front, and when another tab has saved the project. The
+ * desktop application does so too, because a browser can have the same project open.
  */
 export function followOtherTabs() {
-  if (window.morlavex) return;
   const seen = new AbortController();
   const { signal } = seen;
   const look = () => {
