@@ -187,9 +187,20 @@ export function generateNodes(nodeIds: readonly string[]) {
   look.then((isChanged) => (isChanged ? showNote(CHANGED_ELSEWHERE) : startNodes(nodeIds)));
 }
 
+/** From so many nodes on, the window can answer between checking and starting them. */
+const MANY = 100;
+
 function startNodes(given: readonly string[]) {
   if (isBlockedByLesson(given)) return;
   const nodeIds = withoutRefused(given);
+  if (nodeIds.length < MANY) return startChecked(nodeIds);
+  const { openings } = canvas.getState();
+  setTimeout(() => {
+    if (openings === canvas.getState().openings) startChecked(nodeIds);
+  });
+}
+
+function startChecked(nodeIds: readonly string[]) {
   if (nodeIds.length === 0 || generationQueue.startNodes(nodeIds)) return;
   const { jobs } = generationQueue.store.getState();
   const index = indexNodes(canvas.getState().nodes);

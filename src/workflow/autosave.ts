@@ -60,12 +60,19 @@ export function createAutosave(canvas: Canvas, { store, keep, save }: Autosaved)
         }
       });
       /**
-       * Saves new generations a moment later, so that the window first shows them. There may be a
-       * thousand.
+       * Sends the draft, and the project a moment later. When a thousand nodes have changed, the window
+       * can answer in between.
        */
+      const keepAndThen = (saveProject: () => void) => {
+        keep();
+        return setTimeout(saveProject);
+      };
+      /** Saves new generations a moment later, so that the window first shows them. */
       const saveStarted = () => {
-        startTimer = undefined;
-        if (canvas.hasUnsavedChanges()) save();
+        startTimer = keepAndThen(() => {
+          startTimer = undefined;
+          if (canvas.hasUnsavedChanges()) save();
+        });
       };
       const saveByItself = () => {
         const { trouble, isSaving } = store.getState();
@@ -75,8 +82,12 @@ export function createAutosave(canvas: Canvas, { store, keep, save }: Autosaved)
       const saveAtRest = (since: number) => {
         const now = Date.now();
         const isMoving = now - movedAt < REST_MS && now - since < LONGEST_MOVEMENT_MS;
-        restTimer = isMoving ? setTimeout(saveAtRest, REST_MS, since) : undefined;
-        if (!isMoving) saveByItself();
+        restTimer = isMoving
+          ? setTimeout(saveAtRest, REST_MS, since)
+          : keepAndThen(() => {
+              restTimer = undefined;
+              saveByItself();
+            });
       };
       const autosave = setInterval(() => {
         if (!restTimer) saveAtRest(Date.now());
