@@ -3,7 +3,7 @@ import type { DoodleStroke, PenPoint } from '../model/doodles.ts';
 import type { Size } from '../model/geometry.ts';
 import type { Point } from '../view-layout.ts';
 import { longSideUnits } from './picture-space.ts';
-import { flattenStrokePath } from './stroke-curve.ts';
+import { flattenStrokePath, isCurved } from './stroke-curve.ts';
 
 export interface Line {
   from: Point;
@@ -12,7 +12,6 @@ export interface Line {
   reach: number;
 }
 
-const shapes = new WeakMap<DoodleStroke, { picture: Size; lines: Line[]; box: Box }>();
 export interface Box {
   left: number;
   top: number;
@@ -20,29 +19,57 @@ export interface Box {
   bottom: number;
 }
 
-/**
- * The stroke as straight lines, in shares of the picture's longer side. It is kept, since an eraser asks
- * for it again with each move.
- */
-export function shapeOf(stroke: DoodleStroke, picture: Size) {
+/** The place and form of a stroke, in shares of the picture's longer side. */
+interface StrokeShape {
+  picture: Size;
+  start: Point | undefined;
+  /** A box that contains the whole stroke with its width. */
+  box: Box;
+  /** The stroke as straight lines: thousands for a long curve, so only few strokes are asked for them. */
+  lines(): readonly Line[];
+}
+
+const shapes = new WeakMap<DoodleStroke, StrokeShape>();
+
+/** The shape of a stroke. It is kept, since an eraser asks for it again with each move. */
+export function shapeOf(stroke: DoodleStroke, picture: Size): StrokeShape {
   const known = shapes.get(stroke);
   if (known?.picture === picture) return known;
+  const places = stroke.points.map(longSideUnits(picture).scaled);
+  let lines: readonly Line[] | undefined;
+  const shape: StrokeShape = {
+    picture,
+    start: places[0],
+    // A curve never leaves the area between its points.
+    box: grown(boxAround(places.map((at) => ({ from: at, to: at }))), widestOf(stroke) / 2),
+    lines: () => {
+      lines ??= linesOf(stroke, picture);
+      return lines;
+    },
+  };
+  shapes.set(stroke, shape);
+  return shape;
+}
+
+const widestOf = (stroke: DoodleStroke) =>
+  isCurved(stroke)
+    ? stroke.size
+    : stroke.points.reduce((widest, { width }) => Math.max(widest, width), 0);
+
+const grown = ({ left, top, right, bottom }: Box, by: number): Box => ({
+  left: left - by,
+  top: top - by,
+  right: right + by,
+  bottom: bottom + by,
+});
+
+function linesOf(stroke: DoodleStroke, picture: Size) {
   const { scaled } = longSideUnits(picture);
   const path = flattenStrokePath(stroke);
-  const lines = path.slice(path.length > 1 ? 1 : 0).map((point, index): Line => {
+  return path.slice(path.length > 1 ? 1 : 0).map((point, index): Line => {
     const before = path[index] as PenPoint;
     return { from: scaled(before), to: scaled(point), reach: (before.width + point.width) / 4 };
   });
-  const box = { left: 2, top: 2, right: -1, bottom: -1 };
-  for (const { from, to, reach } of lines) {
-    box.left = Math.min(box.left, from.x - reach, to.x - reach);
-    box.top = Math.min(box.top, from.y - reach, to.y - reach);
-    box.right = Math.max(box.right, from.x + reach, to.x + reach);
-    box.bottom = Math.max(box.bottom, from.y + reach, to.y + reach);
-  }
-  const shape = { picture, lines, box };
-  shapes.set(stroke, shape);
-  return shape;
 }
 
 /** Whether a disc around the point touches the stroke. */
@@ -54,7 +81,7 @@ export function strokeHitsPoint(stroke: DoodleStroke, point: Point, radius: numb
     at.x <= box.right + radius &&
     at.y >= box.top - radius &&
     at.y <= box.bottom + radius &&
-    lines.some(({ from, to, reach }) => segmentDistance(at, from, to) <= radius + reach)
+    lines().some(({ from, to, reach }) => segmentDistance(at, from, to) <= radius + reach)
   );
 }
 
@@ -90,13 +117,12 @@ export function selectStrokesInLasso(
   };
   return strokes
     .filter((stroke) => {
-      const { lines, box } = shapeOf(stroke, picture);
-      const [first] = lines;
+      const { start, lines, box } = shapeOf(stroke, picture);
       // A stroke that begins outside can only come in across an edge.
       return (
-        first &&
+        start &&
         areWithin(tolerance, box, area) &&
-        (pointInPolygon(first.from, edges) || lines.some(isNearEdge))
+        (pointInPolygon(start, edges) || lines().some(isNearEdge))
       );
     })
     .map(({ id }) => id);
