@@ -30,7 +30,7 @@ const ZOOMING_MARGIN = 100;
  * view moves, and how many at rest, so that neither a jump across the canvas nor a large selection
  * blocks the window.
  */
-const NEW_CARDS = { full: 2, light: 20, place: 60 };
+const NEW_CARDS = { full: 2, light: 12, place: 60 };
 const CHANGED_CARDS = { full: 1, light: 0, place: 60 };
 const AT_REST = { full: 6, light: 40, place: 120 };
 /** The same at rest for cards that nobody waits for: they are out of sight, or only become lighter. */
