@@ -46,6 +46,8 @@ interface ConversationEntryProps {
   messageId: string;
   /** Marks a message of the person, which scrolls to the top when it is sent. */
   scrollAnchor?: boolean;
+  /** It has just been sent and fades in, unlike what is there when the panel opens. */
+  isNew?: boolean;
   /** An older entry, which is drawn when it comes near the visible part or when this ends. */
   isEarlier?: boolean;
   /** Its text is still growing. Screen readers wait and then read it as a whole. */
@@ -56,6 +58,7 @@ interface ConversationEntryProps {
 export function ConversationEntry({
   messageId,
   scrollAnchor = false,
+  isNew = false,
   isEarlier = false,
   isGrowing = false,
   children,
@@ -82,6 +85,7 @@ export function ConversationEntry({
       aria-busy={isGrowing || undefined}
       data-message-id={messageId}
       data-scroll-anchor={scrollAnchor || undefined}
+      data-new={isNew || undefined}
     >
       {isDrawn && children}
     </div>

@@ -67,6 +67,9 @@ export function keepScrolledToEnd(
       tell(distance() <= NEAR_PX);
     } else if (isAtEnd) {
       toEnd();
+    } else {
+      // A list that gets shorter while it shows its start reports no scrolling.
+      tell(distance() <= NEAR_PX);
     }
   }
 

@@ -60,10 +60,12 @@ const MessageItem = memo(function MessageItem({
   isEarlier: boolean;
 }) {
   const isOwn = message.role === 'user';
+  const [isNew] = useState(() => isLastOwn && assistant.store.getState().isRunning);
   return (
     <ConversationEntry
       messageId={`message:${message.id}`}
       scrollAnchor={isOwn}
+      isNew={isNew}
       isEarlier={isEarlier}
       isGrowing={message.isStreaming}
     >
