@@ -10,6 +10,7 @@ import { AwayNotice } from './canvas/view/AwayNotice.tsx';
 import { EmptyHint } from './canvas/view/EmptyHint.tsx';
 import { useCanvas } from './document/store.ts';
 import { watchLinks } from './links/index.ts';
+import { useIsPracticing } from './onboarding/index.ts';
 import { Onboarding } from './onboarding/Onboarding.tsx';
 import { useTutorialView } from './onboarding/tutorial-view.ts';
 import { startProviderKeys } from './providers/provider-keys.ts';
@@ -65,12 +66,14 @@ export default function App({ session }: { session: DesktopAuth }) {
   }, [opened]);
 
   const isOpening = useProject((state) => state.isOpening);
+  // The lesson says itself how to begin.
+  const isPracticing = useIsPracticing();
   useOutsideAgents(!isOpening && opened > 0);
   return (
     <main className={styles.canvas} data-testid="canvas" aria-busy={isOpening || opened === 0}>
       <AnalyticsBootstrap />
       <CanvasSurface />
-      {!isOpening && opened > 0 && <EmptyHint />}
+      {!isOpening && opened > 0 && !isPracticing && <EmptyHint />}
       <QueueStatusPanel />
       <AssetLibraryPanel />
       <AssetHistoryPanel />

@@ -1,7 +1,7 @@
 import { useStore } from 'zustand';
 import { Failure } from '../../shared/failure.ts';
 import { report } from '../analytics/report.ts';
-import { canvas } from '../document/store.ts';
+import { canvas, useCanvas } from '../document/store.ts';
 import { authBackendClient, getSignInIdToken } from '../session/index.ts';
 import { showAlert } from '../ui/alerts.tsx';
 import { project } from '../workflow/index.ts';
@@ -28,6 +28,12 @@ export const tutorial = createTutorialGuide({
 
 export const useTutorial = <Selected>(select: (state: TutorialStoreState) => Selected) =>
   useStore(tutorial.store, select);
+
+/** Whether the open canvas is the one for the lesson. */
+export function useIsPracticing() {
+  const workflowId = useCanvas((state) => state.workflowId);
+  return useTutorial(({ practiceId }) => practiceId !== undefined && practiceId === workflowId);
+}
 
 const PLACES: Partial<Record<TutorialPlace | '', string>> = {
   welcome: 'Welcome',

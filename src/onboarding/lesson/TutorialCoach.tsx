@@ -1,12 +1,12 @@
 import { useEffect } from 'react';
 import { closeMenu } from '../../canvas/menus/menu-store.ts';
-import { useCanvas, useNodes } from '../../document/store.ts';
+import { useNodes } from '../../document/store.ts';
 import { closeApiProviders } from '../../providers/open-api-providers.ts';
 import { useSettingsTab } from '../../screens/settings/open-state.ts';
 import { project } from '../../workflow/index.ts';
 import { closeNodeLibrary } from '../../workspace/node-library/open-state.ts';
 import { TutorialCoachmark } from '../coachmark/TutorialCoachmark.tsx';
-import { trackTutorialStep, tutorial, useTutorial } from '../index.ts';
+import { trackTutorialStep, tutorial, useIsPracticing, useTutorial } from '../index.ts';
 import { useIsWelcomeDue } from '../offers/newcomer.ts';
 import { QUICKSTART_TUTORIAL, type TutorialStepId } from '../quickstart.ts';
 import { lessonActions } from './lesson-actions.ts';
@@ -24,10 +24,7 @@ export function TutorialCoach() {
   useEffect(() => {
     if (isWelcomeDue) trackTutorialStep('step_viewed', 'welcome');
   }, [isWelcomeDue]);
-  const workflowId = useCanvas((state) => state.workflowId);
-  const isPracticing = useTutorial(
-    ({ practiceId }) => practiceId !== undefined && practiceId === workflowId,
-  );
+  const isPracticing = useIsPracticing();
   const { status, currentStepId } = useTutorial(({ record }) => record.state);
   const reviewed = useTutorial(({ reviewedStepId }) => reviewedStepId);
   if (isElsewhere) return null;
