@@ -1,12 +1,17 @@
+import { useEffect, useReducer } from 'react';
 import { useCanvas } from '../../document/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { FloatingNotice } from '../../ui/floating-notice.tsx';
+import { watchVisibleArea } from '../surface/surface-element.ts';
 import { isOutOfSight } from '../surface/visible-nodes.ts';
 import styles from './away-notice.module.css';
 import { fitWorkflow } from './focus.ts';
 
 /** A notice with a button back to the nodes, when none of them is in view. */
 export function AwayNotice() {
+  // A smaller window, too, can leave them out of view.
+  const [, lookAgain] = useReducer((count: number) => count + 1, 0);
+  useEffect(() => watchVisibleArea(lookAgain), []);
   const isAway = useCanvas(isOutOfSight);
   return (
     <FloatingNotice
