@@ -1,5 +1,8 @@
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { CanvasDocument } from '../document/document.ts';
 import { readDocument } from '../document/files/read-document.ts';
+import { breakCircles } from '../document/inputs/break-circles.ts';
+import { fillCalloutCodes } from '../document/inputs/callouts.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { writeProject } from './project-file.ts';
 
@@ -21,7 +24,7 @@ export function joinChanges(
     if (!holdsChanges(own, beforeAsRead, other)) isJoined = false;
     return own;
   }
-  const chooseField = <Name extends 'title' | 'groups' | 'callouts'>(name: Name) =>
+  const chooseField = <Name extends 'title' | 'groups'>(name: Name) =>
     choose(saved[name], savedAsRead[name], mine[name], theirs[name]);
 
   const nodeOf = ({ nodes }: CanvasDocument, id: string) => indexNodes(nodes).get(id);
@@ -31,16 +34,23 @@ export function joinChanges(
       choose(nodeOf(saved, id), nodeOf(savedAsRead, id), nodeOf(mine, id), nodeOf(theirs, id)) ??
       [],
   );
-  const codes = nodes.flatMap(({ calloutCode }) => calloutCode ?? []);
+  // Both tabs may have given the same code to new nodes. Those of this tab get another one.
+  const codes = new Set(theirs.nodes.map(({ calloutCode }) => calloutCode));
+  const isTaken = ({ id, calloutCode }: WorkflowNode) =>
+    !nodeOf(theirs, id) && !nodeOf(saved, id) && codes.has(calloutCode);
+  const coded = fillCalloutCodes(
+    theirs.callouts,
+    nodes.map((node) => (isTaken(node) ? { ...node, calloutCode: undefined } : node)),
+  );
   const joined = {
-    nodes,
+    nodes: coded.nodes,
     title: chooseField('title'),
     groups: chooseField('groups'),
-    callouts: chooseField('callouts'),
+    callouts: coded.state,
     viewport: mine.viewport,
   };
-  // Both tabs may have given the same code to new nodes.
-  return isJoined && new Set(codes).size === codes.length ? joined : undefined;
+  // Both tabs may have connected the same nodes, each in another direction.
+  return isJoined && breakCircles(nodes) === nodes ? joined : undefined;
 }
 
 /** Whether one version of a node, a title and so on has all changes that were made in the other. */

@@ -385,8 +385,8 @@ test('a save whose answer was lost is repeated, and makes neither a conflict nor
 });
 
 /**
- * Two windows with the same project. The other one has saved "b", so the save of "c" in this one was
- * refused.
+ * Two windows with the same project. Both have changed "a", and the other one has saved first, so the save
+ * in this one was refused.
  */
 async function disagree(tell?: (sentence: string) => void) {
   const stored = createLibrary();
@@ -395,6 +395,9 @@ async function disagree(tell?: (sentence: string) => void) {
   await mine.project.save();
   const theirs = openWindow(stored.library);
   await theirs.project.open(stored.nth(1).id);
+  for (const { canvas } of [theirs, mine]) {
+    canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: canvas === mine.canvas ? 'c' : 'b' } });
+  }
   theirs.draw('b');
   await theirs.project.save();
   mine.draw('c');
@@ -584,10 +587,13 @@ test('a tab that comes to the front shows what another one has saved, and keeps 
   theirs.draw('b');
   expect(await theirs.project.save()).toMatchObject({ revision: 4 });
 
+  // Both have added a node.
   mine.draw('c');
   expect(await mine.project.loadNewerVersion()).toBe(true);
-  expect(mine.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
-  expect(mine.shown()).toEqual(['a', 'c']);
+  expect(mine.project.store.getState().trouble).toBeUndefined();
+  const { nodes } = mine.canvas.getState();
+  expect(nodes.map(({ id }) => id).toSorted()).toEqual(['a', 'b', 'c']);
+  expect(new Set(nodes.map(({ calloutCode }) => calloutCode)).size).toBe(3);
 });
 
 test('what two tabs change in different places comes together, and in the same place is asked about', async () => {
@@ -624,6 +630,16 @@ test('what two tabs change in different places comes together, and in the same p
   await mine.project.save();
   expect(nth(1).nodes[0]).toMatchObject({ prompt: 'Two foxes', status: 'loading' });
   await theirs.project.loadNewerVersion();
+
+  // Together, these connections would make a circle.
+  const connect = ({ canvas }: typeof mine, id: string, parentId: string) =>
+    canvas.edit({ kind: 'patch', id, patch: { parentIds: [parentId] } });
+  connect(mine, 'a', 'b');
+  connect(theirs, 'b', 'a');
+  await mine.project.save();
+  await theirs.project.save();
+  expect(theirs.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
+  await theirs.project.resolveConflict('reload');
 
   say(mine, 'a', 'My fox');
   say(theirs, 'a', 'Your fox');
