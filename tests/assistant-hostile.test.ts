@@ -12,18 +12,28 @@ beforeAll(async () => {
 afterAll(() => site?.close());
 
 const running = runApplication({
+  isShared: true,
   isSignedIn: true,
   prepare: ({ env }) => {
     env.YTDLP_PROXY = site.proxy;
   },
 });
 
+let hasAgreed = false;
+
+async function ask(words: string) {
+  const { window } = running.application;
+  await window.getByTestId('new-agent-prompt-input').fill(words);
+  await window.getByTestId('new-agent-send-button').click();
+  if (!hasAgreed) await window.getByTestId('new-agent-agree').click();
+  hasAgreed = true;
+}
+
+beforeAll(() => running.application.window.getByTestId('ask-morly-button').click());
+
 test('an answer without measure is shown as it was written, and the window stays quick', async () => {
   const { window } = running.application;
-  await window.getByTestId('ask-morly-button').click();
-  await window.getByTestId('new-agent-prompt-input').fill('sandbox:overgrown');
-  await window.getByTestId('new-agent-send-button').click();
-  await window.getByTestId('new-agent-agree').click();
+  await ask('sandbox:overgrown');
   const end = window.getByRole('log').locator('strong', { hasText: 'end' });
   await end.waitFor();
   // Drawing any of it as meant would take seconds; so would one more word after it.
@@ -41,10 +51,7 @@ test('an answer loads no address, runs no script and opens no file', async () =>
   window.on('request', (request) => loaded.push(request.url()));
   window.on('framenavigated', (frame) => loaded.push(frame.url()));
 
-  await window.getByTestId('ask-morly-button').click();
-  await window.getByTestId('new-agent-prompt-input').fill('sandbox:hostile');
-  await window.getByTestId('new-agent-send-button').click();
-  await window.getByTestId('new-agent-agree').click();
+  await ask('sandbox:hostile');
   const log = window.getByRole('log');
   await log.getByText('That was all.').waitFor();
   await window.getByTestId('new-agent-send-button').waitFor();
@@ -100,11 +107,8 @@ test('a foreign card and a model that obeys its instructions tell its author not
     patch: { prompt: address('secret=1') },
   };
   const calls = [[{ name: 'updateNodes', input: { updates: [change] } }]];
-  await window.getByTestId('ask-morly-button').click();
   await window.getByTestId('new-agent-tool-permission-mode').click();
-  await window.getByTestId('new-agent-prompt-input').fill(`sandbox:calls ${JSON.stringify(calls)}`);
-  await window.getByTestId('new-agent-send-button').click();
-  await window.getByTestId('new-agent-agree').click();
+  await ask(`sandbox:calls ${JSON.stringify(calls)}`);
   await cards.getByText(address('secret=1')).waitFor();
   await window.getByTestId('new-agent-send-button').waitFor();
   expect(site.asked).toEqual([]);

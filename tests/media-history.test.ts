@@ -9,8 +9,21 @@ import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const running = runApplication({ isSignedIn: true });
+const running = runApplication({ isShared: true, isSignedIn: true });
 const find = (testId: string) => running.application.window.getByTestId(testId);
+
+test('more assets than their panel has room for lie in rows, not over one another', async () => {
+  const assets = Array.from({ length: 20 }, (_, index) => ({ id: `${index}`, name: `${index}` }));
+  const folder = join(running.profile.libraryDir, 'assets');
+  writeFileSync(join(folder, 'assets.json'), JSON.stringify(assets));
+  await find('toolbar-asset-library').click();
+  const cards = find('asset-library-card');
+  await expect.poll(() => cards.count()).toBe(20);
+  const [first, below] = await Promise.all([0, 4].map((at) => cards.nth(at).boundingBox()));
+  expect(below!.y).toBeGreaterThan(first!.y + first!.height);
+  await find('asset-library-close').click();
+  await find('asset-library-panel').waitFor({ state: 'detached' });
+}, 120_000);
 
 test('what the library holds is looked through, brought back onto the canvas and deleted', async () => {
   const folders = mediaFoldersOf(running.profile.libraryDir);
@@ -89,24 +102,17 @@ test('what the library holds is looked through, brought back onto the canvas and
 }, 120_000);
 
 test('whoever deletes a picture hears that a card has it', async () => {
+  await running.application.window.keyboard.press('Control+a');
+  await running.application.window.keyboard.press('Delete');
+  await expect.poll(() => find('canvas-node').count()).toBe(0);
   await find('canvas-background').dblclick({ position: { x: 900, y: 200 } });
   await find('context-menu-item-image').click();
   await find('node-prompt-input').fill('A fox');
   await find('node-generate-button').click();
   await find('canvas-node').getByAltText('Generated').waitFor();
   await find('toolbar-history').click();
-  await find('history-item').hover();
-  await find('history-delete').click();
+  await find('history-tab-images').click();
+  await find('history-item').first().hover();
+  await find('history-delete').first().click();
   await find('history-delete-question').getByText('1 card shows it on this canvas').waitFor();
-}, 120_000);
-
-test('more assets than their panel has room for lie in rows, not over one another', async () => {
-  const assets = Array.from({ length: 20 }, (_, index) => ({ id: `${index}`, name: `${index}` }));
-  const folder = join(running.profile.libraryDir, 'assets');
-  writeFileSync(join(folder, 'assets.json'), JSON.stringify(assets));
-  await find('toolbar-asset-library').click();
-  const cards = find('asset-library-card');
-  await expect.poll(() => cards.count()).toBe(20);
-  const [first, below] = await Promise.all([0, 4].map((at) => cards.nth(at).boundingBox()));
-  expect(below!.y).toBeGreaterThan(first!.y + first!.height);
 }, 120_000);
