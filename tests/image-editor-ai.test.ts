@@ -1,15 +1,26 @@
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { picturePath } from './fixtures/pictures.ts';
 import { startApplication } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { findBarriers } from './kit/axe.ts';
 import { makeNode } from './kit/make-node.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { pasteNodes } from './kit/paste-nodes.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const running = runApplication({ isSignedIn: true });
+const running = runApplication({ isShared: true, isSignedIn: true });
+beforeEach(async () => {
+  await openNewCanvas(running.application.window);
+  earlier.clear();
+  const routes = [
+    ['gateway', EDIT],
+    ['cloud', RESERVE],
+    ['cloud', RELEASE],
+  ] as const;
+  for (const [service, route] of routes) earlier.set(route, await count(service, route));
+});
 
 const find = (name: string) => running.application.window.getByTestId(`image-edit-${name}`);
 const PATIENCE = { timeout: 20_000 };
@@ -33,10 +44,14 @@ const misbehave = (fault: object) =>
     body: JSON.stringify({ route: EDIT, ...fault }),
   });
 
+/** How many requests were made before the test. */
+const earlier = new Map<string, number>();
+
+/** How many requests the test has led to. */
 async function count(service: 'cloud' | 'gateway', route: string) {
   const received = await fetch(`${running.profile[service].url}/sandbox/requests`);
   const requests = (await received.json()) as { route: string }[];
-  return requests.filter((one) => one.route === route).length;
+  return requests.filter((one) => one.route === route).length - (earlier.get(route) ?? 0);
 }
 
 async function restart() {
@@ -110,8 +125,9 @@ test('a refused extension costs nothing, and one that came is there after the ed
   await find('polish-outpaint-prompt').click();
   const prompt = () => find('outpaint-prompt').inputValue();
   await expect.poll(prompt, PATIENCE).toMatch(/^Extend this image .* depth of field$/);
+  const before = (await history()).length;
   await find('apply-outpaint').click();
-  await expect.poll(async () => (await history()).length, PATIENCE).toBe(1);
+  await expect.poll(async () => (await history()).length, PATIENCE).toBe(before + 1);
   await restart();
   const [extended] = await history();
   expect(extended?.prompt).toMatch(/^Extend this image/);
@@ -146,6 +162,8 @@ test('an edit whose application was killed before the answer costs one use when 
   await expect.poll(result, PATIENCE).toMatch(/^Crisp upscale\./);
   expect(await count('cloud', RESERVE)).toBe(2);
   expect(await count('cloud', RELEASE)).toBe(1);
+  await find('accept').click();
+  await find('modal').waitFor({ state: 'detached' });
 }, 120_000);
 
 test('an upscaled picture keeps its full size, also without its background, and an extended one its shape', async () => {
