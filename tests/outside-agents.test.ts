@@ -11,7 +11,7 @@ import { askShell } from './kit/ask-shell.ts';
 import { childrenOf } from './kit/children-of.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const running = runApplication({ isSignedIn: true });
+const running = runApplication({ isShared: true, isSignedIn: true });
 
 // biome-ignore lint/suspicious/noExplicitAny: each call knows what its tool answers
 type Outcome = Record<string, any>;
@@ -82,6 +82,23 @@ async function makeFilm(call: Awaited<ReturnType<typeof connectAgent>>) {
   await make(SHOTS.map((_, index) => `clip-${index}`));
 }
 
+test('agents find the canvas again after a crash of the process that they talk to', async () => {
+  const { process: shell } = running.application;
+  const call = await connectAgent('codex-boat');
+  const { workflowId } = await call('getCanvas');
+  const nodes = [{ clientRef: 'boat', type: 'Image', title: 'Boat', position: { x: 0, y: 0 } }];
+  expect(await call('createNodes', { workflowId, nodes })).toMatchObject({ ok: true });
+
+  const answering = childrenOf(shell.pid).find(({ command }) => command.includes('ipc/index'));
+  process.kill(answering?.pid as number, 'SIGKILL');
+  await expect(call('getCanvas')).rejects.toThrow();
+  const newest = await connectAgent('codex-boat', { versionNegotiation: { mode: 'auto' } });
+  expect(await newest('getCanvas')).toMatchObject({ workflowId, nodeCount: 1 });
+  expect(
+    await newest('deleteNodes', { workflowId, targets: [{ clientRef: 'boat' }] }),
+  ).toMatchObject({ ok: true });
+}, 120_000);
+
 test('an agent makes a film on the canvas on which a person and the assistant work', async () => {
   const { window } = running.application;
   const call = await connectAgent('codex-boat');
@@ -112,20 +129,3 @@ test('an agent makes a film on the canvas on which a person and the assistant wo
     expect(await submissions(running.profile, `A paper boat ${shot}`)).toBe(1);
   }
 }, 600_000);
-
-test('agents find the canvas again after a crash of the process that they talk to', async () => {
-  const { process: shell } = running.application;
-  const call = await connectAgent('codex-boat');
-  const { workflowId } = await call('getCanvas');
-  const nodes = [{ clientRef: 'boat', type: 'Image', title: 'Boat', position: { x: 0, y: 0 } }];
-  expect(await call('createNodes', { workflowId, nodes })).toMatchObject({ ok: true });
-
-  const answering = childrenOf(shell.pid).find(({ command }) => command.includes('ipc/index'));
-  process.kill(answering?.pid as number, 'SIGKILL');
-  await expect(call('getCanvas')).rejects.toThrow();
-  const newest = await connectAgent('codex-boat', { versionNegotiation: { mode: 'auto' } });
-  expect(await newest('getCanvas')).toMatchObject({ workflowId, nodeCount: 1 });
-  expect(
-    await newest('deleteNodes', { workflowId, targets: [{ clientRef: 'boat' }] }),
-  ).toMatchObject({ ok: true });
-}, 120_000);
