@@ -46,7 +46,8 @@ test('a killed window comes back with its words, and asks again what it had aske
 
   const [name = ''] = projectFiles();
   const project = JSON.parse(readFileSync(join(workflows(), name), 'utf8'));
-  const theirs = { ...project, title: 'Theirs', revision: project.revision + 1 };
+  const nodes = [{ ...project.nodes[0], prompt: 'A fox at dawn' }];
+  const theirs = { ...project, nodes, revision: project.revision + 1 };
   writeFileSync(join(workflows(), name), JSON.stringify(theirs));
   await running.application.window.getByTestId('node-prompt-input').fill('A fox at night');
   const trouble = () => running.application.window.getByTestId('save-trouble');

@@ -145,10 +145,16 @@ describe('a new account', () => {
   }, 180_000);
 
   test('sees how far it is, and goes on from there', async () => {
+    const records = () =>
+      running.application.window.evaluate<string[]>(
+        "Object.keys(localStorage).filter((key) => key.startsWith('morlavex.onboarding.'))",
+      );
+    const others = await records();
     await arriveWithProject();
+    const own = (await records()).find((key) => !others.includes(key));
     const reachTab = async (change: Record<string, unknown>) => {
       await reload(`
-        const key = Object.keys(localStorage).find((key) => key.startsWith('morlavex.onboarding.'));
+        const key = ${JSON.stringify(own)};
         const record = JSON.parse(localStorage.getItem(key));
         Object.assign(record.state, ${JSON.stringify(change)});
         localStorage.setItem(key, JSON.stringify(record));
