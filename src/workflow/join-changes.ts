@@ -1,9 +1,11 @@
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import type { CanvasDocument } from '../document/document.ts';
+import { applyChanges, type CanvasDocument } from '../document/document.ts';
 import { readDocument } from '../document/files/read-document.ts';
 import { breakCircles } from '../document/inputs/break-circles.ts';
 import { fillCalloutCodes } from '../document/inputs/callouts.ts';
 import { indexNodes } from '../document/node-index.ts';
+import { dropSmallGroups } from '../document/places/groups.ts';
+import { findOtherChanges, isOnlyArranged, isSame } from './join-nodes.ts';
 import { writeProject } from './project-file.ts';
 
 /**
@@ -15,25 +17,48 @@ export function joinChanges(
   mine: CanvasDocument,
   theirs: CanvasDocument,
 ): CanvasDocument | undefined {
-  // In the form in which the other version was read, so that the two can be compared.
-  const savedAsRead = readDocument(writeProject(saved));
+  // In the form in which the other version was read, so that all three can be compared.
+  const before = readDocument(writeProject(saved));
+  const own = readDocument(writeProject(mine));
+  const nodeOf = ({ nodes }: CanvasDocument, id: string) => indexNodes(nodes).get(id);
+  const deleted: string[] = [];
   let isJoined = true;
 
-  function choose<Part>(before: Part, beforeAsRead: Part, own: Part, other: Part): Part {
-    if (own === before || holdsChanges(other, beforeAsRead, own)) return other;
-    if (!holdsChanges(own, beforeAsRead, other)) isJoined = false;
-    return own;
+  function choose<Part>(earlier: Part, here: Part, there: Part): Part {
+    if (isSame(earlier, here)) return there;
+    if (!isSame(earlier, there) && !isSame(here, there)) isJoined = false;
+    return here;
   }
-  const chooseField = <Name extends 'title' | 'groups'>(name: Name) =>
-    choose(saved[name], savedAsRead[name], mine[name], theirs[name]);
 
-  const nodeOf = ({ nodes }: CanvasDocument, id: string) => indexNodes(nodes).get(id);
-  const ids = new Set([...mine.nodes, ...theirs.nodes].map(({ id }) => id));
-  const nodes = [...ids].flatMap(
-    (id) =>
-      choose(nodeOf(saved, id), nodeOf(savedAsRead, id), nodeOf(mine, id), nodeOf(theirs, id)) ??
-      [],
+  function joinNode(node: WorkflowNode): WorkflowNode {
+    const { id } = node;
+    const earlier = nodeOf(before, id);
+    const here = nodeOf(own, id);
+    const there = nodeOf(theirs, id);
+    if (here && there) {
+      if (isSame(here, there)) return node;
+      const changes = findOtherChanges({ before: earlier ?? {}, own: here, other: there });
+      if (!changes) isJoined = false;
+      return { ...node, ...changes };
+    }
+    if (earlier) {
+      deleted.push(id);
+      if (!isOnlyArranged(earlier, here ?? there ?? node)) isJoined = false;
+    }
+    return node;
+  }
+
+  const added = theirs.nodes.filter(({ id }) => !nodeOf(mine, id));
+  const nodes = [...mine.nodes, ...added].map(joinNode);
+
+  // The nodes tell to which group they belong, so the groups' own lists are filled at the end.
+  const groupOf = ({ groups }: CanvasDocument, groupId: string) =>
+    groups.filter(({ id }) => id === groupId).map((group) => ({ ...group, nodeIds: [] }));
+  const groupIds = new Set([...own.groups, ...theirs.groups].map(({ id }) => id));
+  const groups = [...groupIds].flatMap((id) =>
+    choose(groupOf(before, id), groupOf(own, id), groupOf(theirs, id)),
   );
+
   // Both tabs may have given the same code to new nodes. Those of this tab get another one.
   const codes = new Set(theirs.nodes.map(({ calloutCode }) => calloutCode));
   const isTaken = ({ id, calloutCode }: WorkflowNode) =>
@@ -42,27 +67,17 @@ export function joinChanges(
     theirs.callouts,
     nodes.map((node) => (isTaken(node) ? { ...node, calloutCode: undefined } : node)),
   );
-  const joined = {
+  const all = {
+    title: choose(before.title, own.title, theirs.title),
     nodes: coded.nodes,
-    title: chooseField('title'),
-    groups: chooseField('groups'),
+    groups,
     callouts: coded.state,
     viewport: mine.viewport,
   };
+  // One tab may have connected a node that the other has deleted.
+  const joined = applyChanges(all, [{ kind: 'remove', ids: deleted }]);
   // Both tabs may have connected the same nodes, each in another direction.
-  return isJoined && breakCircles(nodes) === nodes ? joined : undefined;
+  const connected = [...joined.nodes];
+  if (!isJoined || breakCircles(connected) !== connected) return undefined;
+  return { ...joined, ...dropSmallGroups(joined.groups, connected) };
 }
-
-/** Whether one version of a node, a title and so on has all changes that were made in the other. */
-function holdsChanges(version: unknown, before: unknown, other: unknown) {
-  if (isSame(version, other) || isSame(before, other)) return true;
-  if (!isNode(version) || !isNode(before) || !isNode(other)) return false;
-  return [...new Set([...Object.keys(before), ...Object.keys(other)])].every(
-    (name) => isSame(before[name], other[name]) || isSame(version[name], other[name]),
-  );
-}
-
-const isNode = (part: unknown): part is Record<string, unknown> =>
-  typeof part === 'object' && part !== null && 'id' in part;
-
-const isSame = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other);

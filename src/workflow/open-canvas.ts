@@ -82,7 +82,9 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
       return result;
     } catch (error) {
       const isConflict = (error as { code?: string }).code === 'WORKFLOW_CONFLICT';
-      if (isConflict && !isNew && (await addOtherChanges(id).catch(() => false))) return save();
+      if (isConflict && !isNew && (await addOtherChanges(id).catch(() => false))) {
+        return await save();
+      }
       console.error('Failed to save workflow:', error);
       if (openings !== canvas.getState().openings) return undefined;
       await keeper.keepWholeCanvas();

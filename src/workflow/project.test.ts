@@ -628,7 +628,8 @@ test('what two tabs change in different places comes together, and in the same p
   mine.canvas.edit({ kind: 'patch', id: 'a', patch: { status: 'loading' } });
   await theirs.project.save();
   await mine.project.save();
-  expect(nth(1).nodes[0]).toMatchObject({ prompt: 'Two foxes', status: 'loading' });
+  expect(nth(1).nodes[0]).toMatchObject({ prompt: 'Two foxes' });
+  expect(mine.canvas.getNode('a')).toMatchObject({ prompt: 'Two foxes', status: 'loading' });
   await theirs.project.loadNewerVersion();
 
   // Together, these connections would make a circle.

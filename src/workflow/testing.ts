@@ -1,6 +1,7 @@
 import type { KeptDraft } from '../../shared/draft.ts';
 import { Failure } from '../../shared/failure.ts';
 import type { Opening } from '../../shared/opening.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { ProjectLibrary } from './project-library.ts';
 
 interface Stored {
@@ -11,7 +12,10 @@ interface Stored {
   nodes: unknown[];
 }
 
-/** A library in memory. Like the real one, it checks revisions and removes saved changes from drafts. */
+/**
+ * A library in memory. Like the real one, it checks revisions, removes saved changes from drafts, and
+ * doesn't save that a node is being generated.
+ */
 export function createLibrary() {
   const projects = new Map<string, Stored>();
   const drafts = new Map<string, KeptDraft>();
@@ -26,7 +30,8 @@ export function createLibrary() {
         });
       }
       const revision = (stored?.revision ?? 0) + 1;
-      const saved = { ...fields, id, revision, opening: { ...opening, revision } };
+      const nodes = fields.nodes.map(withoutProgress);
+      const saved = { ...fields, nodes, id, revision, opening: { ...opening, revision } };
       projects.set(id, structuredClone(saved));
       const changes = drafts.get(id)?.changes.filter(({ version }) => version > opening.version);
       const base = { revision, openingId: opening.id };
@@ -55,6 +60,13 @@ export function createLibrary() {
   /** The project that was created at this place: the first, the second and so on. */
   const nth = (place: number) => [...projects.values()][place - 1] as Stored;
   return { library, projects, drafts, nth };
+}
+
+export function withoutProgress(saved: unknown) {
+  const node = saved as WorkflowNode;
+  if (!['queued', 'loading', 'error'].includes(node.status)) return node;
+  const status = node.resultUrl ? 'success' : 'idle';
+  return { ...node, status, errorMessage: undefined, generationStartTime: undefined };
 }
 
 const draftAt = (workflowId: string, openingId: string): KeptDraft => ({

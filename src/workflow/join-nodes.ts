@@ -1,0 +1,99 @@
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { mediaUrlKey } from '../document/results/media-key.ts';
+
+type Field = keyof WorkflowNode;
+type Fields = readonly Field[];
+
+/** Where a node stands and belongs. The fields of one list are changed together. */
+const ARRANGEMENT: readonly Fields[] = [
+  ['x', 'y'],
+  ['customWidth'],
+  ['groupId'],
+  ['parentIds'],
+  ['frameInputs'],
+];
+
+const WORDS: readonly Fields[] = [
+  ['title'],
+  ['prompt', 'promptImproved', 'lastImprovedPrompt'],
+  ['isPromptExpanded'],
+];
+
+/** The fields that tell one run of a node from another. */
+const RUN: Fields = ['generationJobId', 'generationSettledAt', 'generationErrorDetails'];
+
+/** The state of a run. Projects are saved without it, so a difference doesn't mean a change. */
+const PROGRESS: Fields = [
+  'status',
+  'errorMessage',
+  'generationStartTime',
+  'generationCancelable',
+  'generationRecoveryLabel',
+  'imageVariations',
+];
+
+/** A node as it was saved, and as two tabs have it now. A node that both have added was never saved. */
+interface NodeVersions {
+  before: Partial<WorkflowNode>;
+  own: WorkflowNode;
+  other: WorkflowNode;
+}
+
+/**
+ * What the other tab has changed about a node. Undefined if both tabs have changed the same thing in
+ * different ways. All fields that no list names are one thing: the settings with the results.
+ */
+export function findOtherChanges(versions: NodeVersions): Partial<WorkflowNode> | undefined {
+  const { own, other } = versions;
+  const separate = [...ARRANGEMENT, ...WORDS];
+  const parts = [...separate, fieldsWithout([...separate.flat(), ...RUN, ...PROGRESS], versions)];
+  const sources = parts.map((fields) => findSource(fields, versions));
+  const runSource = findRunSource(versions);
+  if (!runSource || sources.includes(undefined)) return undefined;
+  const taken = [
+    ...parts.filter((_, index) => sources[index] === 'other').flat(),
+    ...(runSource === 'other' ? [...RUN, ...PROGRESS] : []),
+  ];
+  const changes: Partial<WorkflowNode> = Object.fromEntries(
+    taken
+      .filter((field) => !isSame(own[field], other[field]))
+      .map((field) => [field, other[field]]),
+  );
+  const hasResult = Boolean({ ...own, ...changes }.resultUrl);
+  return changes.status === 'idle' && hasResult ? { ...changes, status: 'success' } : changes;
+}
+
+/** Whether nothing would be lost with this version of a node that another tab has deleted. */
+export const isOnlyArranged = (before: WorkflowNode, version: WorkflowNode) =>
+  fieldsWithout([...ARRANGEMENT.flat(), ...PROGRESS], { before, version }).every((field) =>
+    isSame(before[field], version[field]),
+  );
+
+function findSource(fields: Fields, { before, own, other }: NodeVersions) {
+  const changedBy = (version: WorkflowNode) =>
+    fields.filter((field) => !isSame(before[field], version[field]));
+  const isAgreed = (field: Field) => isSame(own[field], other[field]);
+  if (changedBy(other).every(isAgreed)) return 'own';
+  return changedBy(own).every(isAgreed) ? 'other' : undefined;
+}
+
+function findRunSource(versions: NodeVersions) {
+  const source = findSource(RUN, versions);
+  if (source) return source;
+  // Both tabs may have added the result of the same run, or one of them has started another.
+  const [own, other] = [versions.own.generationJobId, versions.other.generationJobId];
+  if (own && other) return undefined;
+  return other ? 'other' : 'own';
+}
+
+const fieldsWithout = (fields: Fields, versions: object) =>
+  [...new Set(Object.values(versions).flatMap(Object.keys) as Field[])].filter(
+    (field) => !fields.includes(field),
+  );
+
+/** Compares values as they are saved. The address of a file may have another time stamp in each tab. */
+export const isSame = (one: unknown, other: unknown) =>
+  one === other || JSON.stringify(one, withoutTime) === JSON.stringify(other, withoutTime);
+
+const withoutTime = (_name: string, value: unknown) =>
+  typeof value === 'string' && value.startsWith('/library/') ? mediaUrlKey(value) : value;
