@@ -259,6 +259,18 @@ test.each([
   },
 );
 
+test('a clip that needs no prompt is not ordered while it is being made elsewhere', async () => {
+  const { recovery, node, backendSays } = openWindow({
+    ...VIDEO,
+    type: 'Video',
+    prompt: '',
+    status: 'queued',
+  });
+  backendSays({ status: 'pending', generationStartedAt: after(5), model: VIDEO.videoModel });
+  expect(await recovery.joinOtherRun('a', { isWanted: () => true })).toBe(true);
+  expect(node()?.status).toBe('loading');
+});
+
 test('what was sent is not sent again when the records are lost, and may have been charged', async () => {
   const { recovery, node, sent, backendSays } = openWindow({ status: 'queued' });
   sent.add('job');

@@ -24,7 +24,8 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
   let followed = '';
   let timer: ReturnType<typeof setInterval> | undefined;
 
-  const isSameOrder = (node: WorkflowNode, { prompt, model }: GenerationStatusResponse) =>
+  // Some clips are made without a prompt, and their orders are recorded without one.
+  const isSameOrder = (node: WorkflowNode, { prompt = '', model }: GenerationStatusResponse) =>
     prompt === assemblePrompt(node, indexNodes(canvas.getState().nodes)) &&
     model === getRequestedModelId(node);
 
