@@ -127,6 +127,18 @@ test('what the person has generated since an agent read it is ordered again only
   expect(await call('queueNodes', both)).toMatchObject({ queuedNodeIds: ['a', 'b'] });
 });
 
+test('an agent may order again what only shows another of its pictures since', async () => {
+  const resultUrls = ['/library/1.png', '/library/2.png'];
+  const made = { prompt: 'a', status: 'success', resultUrl: resultUrls[0], resultUrls } as const;
+  const { call, canvas, tools } = await openWithAgent([makeNode('a', 'Image', made)]);
+  tools.noteReadNodes(['a']);
+  const patch = { resultUrl: '/library/2.png?t=5', carouselIndex: 1 };
+  canvas.edit({ kind: 'patch', id: 'a', patch });
+  expect(await call('queueNodes', { nodeIds: ['a'], mode: 'targets_only' })).toMatchObject({
+    queuedNodeIds: ['a'],
+  });
+});
+
 test('one call is one step, and what the person did since then comes off first', async () => {
   const { call, canvas, node } = await openWithAgent([makeNode('a'), makeNode('b')]);
   const write = (prompt: string) =>

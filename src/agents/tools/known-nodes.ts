@@ -1,9 +1,12 @@
 import { cutText } from '../../../shared/cut-text.ts';
+import { resultUrlsOf } from '../../document/results/image-results.ts';
+import { mediaUrlKey } from '../../document/results/media-key.ts';
 import type { Canvas } from '../../document/store.ts';
 
 interface KnownNode {
   prompt: string | undefined;
-  resultUrl: string | undefined;
+  /** The files of its results, of which the person may show another one. */
+  results: readonly string[];
   /** The agent has queued the node itself, so it expects a new result. */
   isQueued: boolean;
   /** The call that was told of a newer prompt or result. When it is repeated, it hears the same. */
@@ -27,13 +30,18 @@ export function createKnownNodes(canvas: Canvas) {
     return nodes;
   }
 
+  function resultsOf(nodeId: string) {
+    const node = canvas.getNode(nodeId);
+    return node ? resultUrlsOf(node).map(mediaUrlKey) : [];
+  }
+
   return {
     /** Called when the agent reads, changes or queues these nodes. */
     note(nodeIds: readonly string[], { isQueued = false } = {}) {
       const known = current();
       for (const id of nodeIds) {
-        const { prompt, resultUrl } = canvas.getNode(id) ?? {};
-        known.set(id, { prompt, resultUrl, isQueued });
+        const prompt = canvas.getNode(id)?.prompt;
+        known.set(id, { prompt, results: resultsOf(id), isQueued });
       }
     },
 
@@ -50,10 +58,11 @@ export function createKnownNodes(canvas: Canvas) {
     /** Whether somebody else has generated the node, so that the agent would pay for the same again. */
     hasNewerResult(nodeId: string, callId: string) {
       const known = current().get(nodeId);
-      const { status, resultUrl } = canvas.getNode(nodeId) ?? {};
-      if (!known || known.isQueued || status !== 'success') return false;
-      const isNews = known.resultUrl !== resultUrl || known.resultToldBy === callId;
-      if (isNews) nodes.set(nodeId, { ...known, resultUrl, resultToldBy: callId });
+      if (!known || known.isQueued || canvas.getNode(nodeId)?.status !== 'success') return false;
+      const results = resultsOf(nodeId);
+      const isNews =
+        results.some((file) => !known.results.includes(file)) || known.resultToldBy === callId;
+      if (isNews) nodes.set(nodeId, { ...known, results, resultToldBy: callId });
       return isNews;
     },
   };
