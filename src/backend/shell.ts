@@ -23,8 +23,10 @@ export const holdQueue = async (workflowId: string | undefined) =>
   (await loadedBrowser)?.holdQueue(workflowId);
 
 /** In a browser, gives the open project the queues that closed tabs have left for it. */
-export const takeLeftQueues = async (workflowId: string, add: (queue: string) => boolean) =>
-  (await loadedBrowser)?.takeLeftQueues(workflowId, add);
+export const takeLeftQueues = async (
+  workflowId: string,
+  add: (queue: string) => Promise<boolean>,
+) => (await loadedBrowser)?.takeLeftQueues(workflowId, add);
 
 /**
  * Sends a request to the shell or, in a browser, to the handlers that replace it. Errors are thrown

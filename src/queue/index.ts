@@ -32,7 +32,7 @@ import {
 } from '../models/prompt-improvements.ts';
 import { showNote } from '../ui/alerts.tsx';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
-import { ensureWorkflowSaved } from '../workflow/index.ts';
+import { ensureWorkflowSaved, project } from '../workflow/index.ts';
 import { currentSync, syncWithOtherTabs } from '../workflow/other-tabs.ts';
 import { isNodeGenerationBlocked, USE_EXAMPLE_PROMPT } from './generation-gate.ts';
 import { createQueue } from './queue.ts';
@@ -142,7 +142,13 @@ export function followClosedTabs() {
   if (window.morlavex) return;
   const look = () => {
     const { workflowId } = generationQueue.store.getState();
-    if (workflowId) takeLeftQueues(workflowId, generationQueue.takeOver);
+    if (!workflowId) return;
+    takeLeftQueues(workflowId, async (queue) => {
+      // The closed tab may have added some of the nodes.
+      await syncWithOtherTabs();
+      const isOpen = generationQueue.store.getState().workflowId === workflowId;
+      return isOpen && !project.store.getState().trouble && generationQueue.takeOver(queue);
+    });
   };
   const timer = setInterval(look, LOOK_FOR_LEFT_JOBS_MS);
   window.addEventListener('focus', look);

@@ -410,8 +410,15 @@ test('an open tab goes on with what a closed one has left, and orders nothing tw
   await provider.finish(`${runId}:a`);
   expect(open.node('a').status).toBe('success');
   expect(open.node('b').status).toBe('loading');
-  open.canvas.edit({ kind: 'remove', ids: ['c'] });
-  expect(open.queue.takeOver(left)).toBe(false);
+
+  // A deleted card doesn't keep the others waiting.
+  const later = await openWindow(
+    chain.filter(({ id }) => id !== 'c'),
+    { provider },
+  );
+  expect(later.queue.takeOver(left)).toBe(true);
+  const ids = later.queue.store.getState().jobs.map(({ nodeId }) => nodeId);
+  expect(ids.toSorted()).toEqual(['a', 'b', 'other']);
 });
 
 test('the queue still knows after a restart which orders were sent', async () => {

@@ -1,4 +1,3 @@
-import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
 import type { Canvas } from '../document/store.ts';
 import type { Launcher } from './launcher.ts';
 import { isLive } from './queue-job.ts';
@@ -14,17 +13,14 @@ interface TakeOverOptions {
 
 /**
  * Adds the jobs that a closed tab has left to the open queue, which goes on with them. They keep their ids,
- * so that nothing is ordered again. A node that this queue already generates needs no second job. False if
- * the project doesn't contain all of their nodes yet.
+ * so that nothing is ordered again. A node that this queue already generates needs no second job, and one
+ * that was deleted since needs none at all. False if the jobs belong to another project.
  */
 export function takeOverJobs(left: string, { canvas, queue, launcher }: TakeOverOptions) {
   const state = queue.store.getState();
   const snapshot = readSnapshot({ getItem: () => left }, state.workflowId ?? '');
-  const { nodes } = canvas.getState();
-  if (!snapshot?.queue.every((job) => !isLive(job) || findNodeOrStack(job.nodeId, nodes))) {
-    return false;
-  }
-  const restored = restoreQueue(snapshot, nodes, new Date().toISOString());
+  if (!snapshot) return false;
+  const restored = restoreQueue(snapshot, canvas.getState().nodes, new Date().toISOString());
   const known = new Set(state.jobs.map(({ jobId }) => jobId));
   const busy = new Set(state.jobs.filter(isLive).map(({ nodeId }) => nodeId));
   const added = restored.state.jobs.filter(

@@ -51,7 +51,7 @@ test('a tab takes over the orders that another has left, but none that are under
 test('an open project gets what a closed tab has left, but not from one that is only loaded again', async () => {
   const [open, other] = [await openTab(), await openTab()];
   const added: string[] = [];
-  const look = () => open.takeLeftQueues('play', (queue) => added.push(...idsIn(queue)) > 0);
+  const look = () => open.takeLeftQueues('play', async (queue) => added.push(...idsIn(queue)) > 0);
   await open.openQueue('play');
   await other.openQueue('play');
   other.storeQueue('play', textOf(job('a', 'fox', '1')));

@@ -121,12 +121,12 @@ let leftBefore: readonly string[] = [];
  * Gives the open project the queues that other tabs have left since. `add` answers whether it has taken the
  * jobs. A tab that is only loaded again wants its own back, so a queue has to be left in two calls in a row.
  */
-export const takeLeftQueues = (workflowId: string, add: (queue: string) => boolean) =>
+export const takeLeftQueues = (workflowId: string, add: (queue: string) => Promise<boolean>) =>
   takeInTurn(workflowId, async () => {
     const left = await findLeftQueues(workflowId);
     for (const key of left) {
       const queue = leftBefore.includes(key) && localStorage.getItem(key);
-      if (queue && releases.has(workflowId) && add(queue)) takeOver(key, workflowId);
+      if (queue && releases.has(workflowId) && (await add(queue))) takeOver(key, workflowId);
     }
     leftBefore = left;
   });
