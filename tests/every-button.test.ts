@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { beforeAll, expect, test } from 'vitest';
 import { signUp } from './kit/application.ts';
@@ -74,8 +75,8 @@ beforeAll(() => {
   });
 });
 
-/** This one only explains, and does that before it is pressed. */
-const pressed = new Set<string>([testId('mcp-connect-access')]);
+/** The buttons found so far. This one only explains, and does that before it is pressed. */
+const found = new Set<string>([testId('mcp-connect-access')]);
 
 /** Of what comes in lists, one stands for all. */
 const families = [
@@ -91,68 +92,131 @@ const families = [
 ];
 const kindOf = (button: string) =>
   families.find((family) => button.startsWith(`[data-testid="${family}-`)) ?? button;
-const isNew = (button: string) => !pressed.has(kindOf(button));
-
-/** What these do is seen on the clipboard, or depends on it. */
-const clipboardEntries = ['copy', 'paste'].map((item) => testId(`context-menu-item-${item}`));
-
-test('every button does something', { timeout: 600_000 }, async () => {
-  const idle: string[] = [];
-  const places: Place[] = Object.keys(starts).map((start) => ({ way: [start] }));
-  // Last, since whoever signs out leaves the projects behind whose buttons are known by then.
-  const waysOut: Place[] = [];
-  for (let turn = 0; turn < places.length + waysOut.length; turn += 1) {
-    if (turn === places.length) places.push(...waysOut.splice(0));
-    const { way, buttons, isWayOut } = places[turn]!;
-    if (!buttons) {
-      await startAnew();
-      await walk(way);
-    }
-    const found = (buttons ?? (await visibleButtons())).filter(isNew);
-    let closed = '';
-    if (found.some(isMenuEntry)) {
-      await goTo(way);
-      closed = await appearanceWithoutMenu();
-    }
-    for (const button of found) {
-      if (!isNew(button)) continue;
-      if (button === testId('sign-out') && !isWayOut) {
-        waysOut.push({ way, buttons: [button], isWayOut: true });
-        continue;
-      }
-      pressed.add(kindOf(button));
-      await goTo(way, button);
-      const isUseful = isMenuEntry(button)
-        ? await doesMoreThanClose(button, closed)
-        : await changesSomething(button);
-      if (isUseful) places.push({ way: [...way, button], buttons: await visibleButtons() });
-      else idle.push([...way, button].join(' → '));
-    }
-  }
-  expect(idle).toEqual([]);
-});
 
 /** One of the starts, and the buttons that lead on from there. */
 type Way = readonly [start: string, ...buttons: string[]];
 
-interface Place {
+/** A button, and the way to the place where it was found. */
+interface Found {
   way: Way;
-  buttons?: string[];
-  isWayOut?: boolean;
+  button: string;
 }
 
-/** How the window looks when it has just been opened. */
-let fresh = '';
+/** Whoever signs out leaves the projects behind whose buttons are known by then. */
+const isWayOut = ({ button }: Found) => button === testId('sign-out');
 
-async function goTo(way: Way, button?: string) {
-  await holdAnswers([...way, button].includes(stopsAnswer));
-  await clearCanvas();
-  if (!(await looksFresh())) await startAnew();
-  await walk(way);
-  if (!button || (await find(button).isVisible())) return;
-  // Some depend on what can't be seen, such as whether anything has been saved yet.
+/** These take their neighbours away, and are pressed after them. */
+const isWayBack = ({ button }: Found) => /close|cancel|dismiss|later|keep/.test(button);
+
+test('what does nothing is found: a button, and a menu entry that only closes its menu', async () => {
+  const { window } = running.application;
+  expect(await walk(['an image'])).toBe(true);
+  await window.evaluate(`{
+    const idle = document.createElement('button');
+    idle.dataset.testid = 'idle';
+    idle.textContent = 'Idle';
+    idle.style = 'position: fixed; top: 80%; left: 50%';
+    document.body.append(idle);
+  }`);
+  expect(await visibleButtons()).toContain('[data-testid="idle"]');
+  expect(await doesSomething('[data-testid="idle"]')).toBe(false);
+
+  await window.getByTestId('canvas-node').click({ button: 'right' });
+  expect(await doesMoreThanClose('[data-testid="idle"]')).toBe(false);
   await startAnew();
-  await walk(way);
+});
+
+test('every button does something', { timeout: 600_000 }, async () => {
+  let pressed = 0;
+  const idle: string[] = [];
+  const waysOut: Found[] = [];
+  const missed = new Set<string>();
+  /** They began with what an earlier press had left behind. */
+  const lostWays = new Set<string>();
+  for (const start of Object.keys(starts)) {
+    expect(await reach([start]), start).toBe(true);
+    await pressAll(await findNew([start]));
+  }
+  await pressAll(waysOut);
+  expect(idle).toEqual([]);
+  expect(pressed).toBeGreaterThan(100);
+
+  /** Presses the buttons, each followed by those that it has brought. */
+  async function pressAll(waiting: Found[]) {
+    for (let next = waiting.pop(); next; next = waiting.pop()) {
+      const { way, button } = next;
+      const isUseful = lostWays.has(String(way)) ? undefined : await tryOut(next);
+      if (isUseful === undefined) {
+        // Another way may lead to it.
+        if (!missed.has(kindOf(button))) found.delete(kindOf(button));
+        missed.add(kindOf(button));
+        lostWays.add(String(way));
+        continue;
+      }
+      pressed += 1;
+      if (!isUseful) idle.push([...way, button].join(' → '));
+      const news = await findNew([...way, button]);
+      waysOut.push(...news.filter(isWayOut));
+      waiting.push(...news.filter((one) => !isWayOut(one)));
+    }
+  }
+});
+
+/** The buttons that nobody has found before, the first to be pressed at the end. */
+async function findNew(way: Way): Promise<Found[]> {
+  const news: Found[] = [];
+  for (const button of await visibleButtons()) {
+    if (found.has(kindOf(button))) continue;
+    found.add(kindOf(button));
+    news.push({ way, button });
+  }
+  return [...news.filter(isWayBack), ...news.filter((one) => !isWayBack(one))];
+}
+
+/**
+ * Whether the button does something. Undefined if it has gone by itself, as the one that cancels a
+ * generation does.
+ */
+async function tryOut({ way, button }: Found) {
+  if (!(await reach(way, button))) return undefined;
+  try {
+    return (await doesSomething(button)) || (await doesSomethingAnew(way, button));
+  } catch (error) {
+    if (await find(button).isVisible()) throw error;
+    return undefined;
+  }
+}
+
+/** Goes to the end of a way, and answers whether the button is there. */
+async function reach(way: Way, button?: string) {
+  await holdAnswers([...way, button].includes(stopsAnswer));
+  const { window } = running.application;
+  if (button) {
+    if ((await visibleButtons()).includes(button)) return true;
+    // Perhaps only a menu is in the way.
+    await window.keyboard.press('Escape');
+    if ((await visibleButtons()).includes(button)) return true;
+  }
+  window.setDefaultTimeout(SHORT_PATIENCE_MS);
+  try {
+    if ((await clearCanvas(SHORT_PATIENCE_MS)) && (await walk(way, button))) return true;
+    // Something that was pressed before is in the way.
+    window.setDefaultTimeout(30_000);
+    await startAnew();
+    window.setDefaultTimeout(SHORT_PATIENCE_MS);
+    return await walk(way, button);
+  } finally {
+    window.setDefaultTimeout(30_000);
+  }
+}
+
+/** How long to look for a way before the page is loaded anew. */
+const SHORT_PATIENCE_MS = 2_000;
+
+/** Tries it again from the beginning: another button may be the reason that this one did nothing. */
+async function doesSomethingAnew(way: Way, button: string) {
+  await startAnew();
+  return (await walk(way, button)) && (await doesSomething(button));
 }
 
 /** Is there only until the assistant has answered. */
@@ -170,21 +234,32 @@ async function holdAnswers(areHeld: boolean) {
   );
 }
 
-async function walk([start, ...buttons]: Way) {
-  await starts[start]?.(running.application.window);
-  for (const button of buttons) await press(button);
+/** Answers whether the way leads to its end, and to the button there. */
+async function walk([start, ...buttons]: Way, button?: string) {
+  try {
+    await starts[start]?.(running.application.window);
+    for (const step of buttons) await press(step);
+    if (button) await find(button).waitFor();
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 async function startAnew() {
   await reload();
   await clearCanvas();
-  fresh = await running.application.window.evaluate(SIGHT);
 }
 
-async function clearCanvas() {
+/** Answers whether nothing is left. */
+async function clearCanvas(patience = 30_000) {
   const { window } = running.application;
-  for (const key of ['Escape', 'Escape', 'Control+a', 'Delete']) await window.keyboard.press(key);
-  await window.evaluate(MOVE_BACK);
+  for (const end = Date.now() + patience; Date.now() < end; ) {
+    for (const key of ['Escape', 'Escape', 'Control+a', 'Delete']) await window.keyboard.press(key);
+    await window.evaluate(MOVE_BACK);
+    if ((await window.getByTestId('canvas-node').count()) === 0) return true;
+  }
+  return false;
 }
 
 /** The canvas follows new nodes, and a new start of the page leaves it there. */
@@ -196,14 +271,6 @@ const MOVE_BACK = `{
   world?.dispatchEvent(new WheelEvent('wheel', { deltaX, deltaY, deltaMode, bubbles: true }));
   new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
 }`;
-
-/** Whether nothing is left of the last presses; menus need a moment to go. */
-async function looksFresh() {
-  for (const end = Date.now() + 300; ; ) {
-    if ((await running.application.window.evaluate(SIGHT)) === fresh) return true;
-    if (Date.now() > end) return false;
-  }
-}
 
 async function reload() {
   const { window } = running.application;
@@ -223,15 +290,6 @@ async function reload() {
   hasAgreed = false;
 }
 
-/** All that one press could leave to the next: the page but for news, which pass, and its settings. */
-const SIGHT = `{
-  const page = document.documentElement.cloneNode(true);
-  delete page.dataset.changed;
-  for (const news of page.querySelectorAll('[role="tooltip"], [role="status"]')) news.remove();
-  const settings = Object.entries(localStorage).filter(([key]) => key.startsWith('morlavex-'));
-  JSON.stringify([page.outerHTML, settings.sort()]);
-}`;
-
 function testId(id: string) {
   return `[data-testid="${id}"]`;
 }
@@ -248,7 +306,9 @@ const pointAt = (button: string) => find(button).hover({ force: true });
 async function press(button: string) {
   if (button === agreement && hasAgreed) return;
   await pointAt(button);
-  await find(button).click();
+  // One click on a name selects what it belongs to. It says how to edit it.
+  const isName = (await find(button).getAttribute('title'))?.startsWith('Double-click');
+  await find(button).click({ clickCount: isName ? 2 : 1 });
   hasAgreed ||= button === agreement;
 }
 
@@ -269,132 +329,116 @@ const visibleButtons = () =>
         .filter((button) => !button.closest('[data-testid="alert"]'))
         // One is there already.
         .filter((button) => button.role !== 'tab' || button.ariaSelected !== 'true')
+        // Beside an open menu a press only closes that.
+        .filter((button) => {
+          const menus = '[role="menu"]:not([inert] *), [popover="auto"]';
+          return [...button.ownerDocument.querySelectorAll(menus)].every(
+            (menu) => menu.contains(button) || !menu.checkVisibility(),
+          );
+        })
         .filter((button) => {
           const { left, top, width, height } = button.getBoundingClientRect();
           const middle = [left + width / 2, top + height / 2] as const;
           return button.contains(button.ownerDocument.elementFromPoint(...middle));
         })
-        .map((button) =>
-          button.dataset.testid
+        .map((button) => {
+          const selector = button.dataset.testid
             ? `[data-testid="${button.dataset.testid}"]`
-            : `button[aria-label="${button.ariaLabel}"]`,
-        ),
+            : `button[aria-label="${button.ariaLabel}"]`;
+          // Of several cards, the first stands for all.
+          return button === button.ownerDocument.querySelector(selector) ? selector : '';
+        })
+        .filter(Boolean),
     );
 
 /** How long a button may take to do something. */
 const PATIENCE_MS = 5_000;
 
-const isMenuEntry = (button: string) => button.includes('context-menu-item');
+/** What these do is seen on the clipboard, or depends on it. */
+const clipboardEntries = ['copy', 'paste'].map((item) => testId(`context-menu-item-${item}`));
 
-async function appearanceWithoutMenu() {
+async function doesSomething(button: string) {
+  const opensMenu = (await find(button).getAttribute('aria-haspopup')) !== null;
+  if (button.includes('context-menu-item') && !opensMenu && !clipboardEntries.includes(button))
+    return doesMoreThanClose(button);
+  // What opens a menu may do so as soon as the pointer is there.
+  if (!opensMenu) await pointAt(button);
   const { window } = running.application;
-  // One that is closed is still drawn for a moment.
-  const open = window.locator('[role="menu"]:not([inert] *)');
-  // The first may be for a flyout that had opened under the pointer.
-  while ((await open.count()) > 0) await window.keyboard.press('Escape');
-  return appearance();
+  await window.evaluate(`(${WATCH})(${JSON.stringify(button)})`);
+  asksForFile = false;
+  await press(button);
+  // A page that was left has changed as well.
+  return happens(() => window.evaluate<boolean>('globalThis.watch?.hasChanged() ?? true'));
 }
 
 /** Every menu closes when an entry is pressed: what counts is what is different then. */
-async function doesMoreThanClose(button: string, closed: string) {
-  const { window } = running.application;
-  // Such an entry opens what it has as soon as the pointer is there.
-  const opensMore = (await find(button).getAttribute('aria-haspopup')) === 'menu';
-  if (opensMore || clipboardEntries.includes(button)) return changesSomething(button);
+async function doesMoreThanClose(entry: string) {
+  const before = await appearance();
   asksForFile = false;
-  await press(button);
-  const hasDoneMore = async () =>
-    asksForFile ||
-    (await window.getByRole('dialog').count()) > 0 ||
-    (await appearance()) !== closed;
-  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; ) {
-    if (await hasDoneMore()) return true;
+  await press(entry);
+  const { window } = running.application;
+  await expect.poll(() => window.getByRole('menu').count()).toBe(0);
+  return happens(async () => (await appearance()) !== before);
+}
+
+async function happens(hasHappened: () => Promise<boolean>) {
+  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await pause(20)) {
+    // Fails while another page is being loaded.
+    if (asksForFile || (await hasHappened().catch(() => false))) return true;
   }
   return false;
 }
 
-/** How the canvas looks once no menu lies on it, whatever ids its nodes have this time. */
+/** How the canvas looks beside its menu, whatever ids its nodes have this time. */
 async function appearance() {
   const { window } = running.application;
-  await expect.poll(() => window.getByRole('menu').count()).toBe(0);
-  const canvas = await window.getByTestId('canvas-background').innerHTML();
-  return canvas.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, 'id');
+  return `${await window.getByRole('dialog').count()} ${await window.evaluate(APPEARANCE)}`;
 }
 
-/** Whether the press does more than the pointer did by resting there. */
-async function changesSomething(button: string) {
-  const { window } = running.application;
-  if (!(await find(button).getAttribute('aria-haspopup'))) {
-    await pointAt(button);
-    await window.waitForTimeout(300);
-  }
-  // Pressed beside an open menu it would close that, and seem to have done something.
-  await find(button).evaluate((pressed) => {
-    for (const menu of pressed.ownerDocument.querySelectorAll(':popover-open')) {
-      if (!menu.contains(pressed)) (menu as typeof pressed).hidePopover();
-    }
-  });
-  await window.evaluate(WATCH);
-  asksForFile = false;
-  await press(button);
-  if ((await hasChanged()) || asksForFile) return true;
-  if (!(await find(button).isVisible()) || (await isReadyToWrite())) return true;
-  // Names are edited that way.
-  await find(button).dblclick();
-  return hasChanged();
-}
-
-/**
- * Notes any change on the page but those that come without a press: tooltips go as soon as one
- * presses anything, and a status, such as that the canvas is saved, changes by itself.
- */
-const WATCH = `{
-  globalThis.watch?.disconnect();
-  delete document.documentElement.dataset.changed;
-  const comesByItself = (node) =>
-    Boolean((node.closest ? node : node.parentElement)?.closest('[role="tooltip"], [role="status"]'));
-  const isReal = ({ type, target, attributeName, addedNodes, removedNodes }) => {
-    if (comesByItself(target) || attributeName?.startsWith('data-tt-')) return false;
-    return type !== 'childList' || ![...addedNodes, ...removedNodes].every(comesByItself);
-  };
-  globalThis.watch = new MutationObserver((changes) => {
-    if (changes.some(isReal)) document.documentElement.dataset.changed = 'true';
-  });
-  watch.observe(document.body, {
-    subtree: true, childList: true, attributes: true, characterData: true,
-  });
+/** A card hides its panel and its connectors while a menu is open. */
+const APPEARANCE = `{
+  const canvas = document.querySelector('[data-testid="canvas-background"]').cloneNode(true);
+  for (const panel of canvas.querySelectorAll('[data-testid="node-controls"]')) panel.remove();
+  for (const connector of canvas.querySelectorAll('[data-shown]')) delete connector.dataset.shown;
+  canvas.innerHTML.replace(/[0-9a-f]{8}-[0-9a-f-]{27}/g, 'id');
 }`;
 
-/** Some buttons only take one to where one writes. */
-const isReadyToWrite = () =>
-  running.application.window.evaluate<boolean>(
-    `document.activeElement.matches('input, textarea, [contenteditable]')`,
-  );
-
-/** A page that was left has changed as well. */
-const hasChanged = () =>
-  running.application.window
-    .locator('html[data-changed]')
-    .waitFor({ state: 'attached', timeout: PATIENCE_MS })
-    .then(
-      () => true,
-      (error: Error) => !error.message.includes('Timeout'),
-    );
-
-test('what does nothing is found: a button, and a menu entry that only closes its menu', async () => {
-  const { window } = running.application;
-  await goTo(['the menu of a node']);
-  const closed = await appearanceWithoutMenu();
-  await window.evaluate(`{
-    const idle = document.createElement('button');
-    idle.dataset.testid = 'idle';
-    idle.textContent = 'Idle';
-    idle.style = 'position: fixed; top: 80%; left: 50%';
-    document.body.append(idle);
-  }`);
-  expect(await visibleButtons()).toContain('[data-testid="idle"]');
-  expect(await changesSomething('[data-testid="idle"]')).toBe(false);
-
-  await window.getByTestId('canvas-node').click({ button: 'right' });
-  expect(await doesMoreThanClose('[data-testid="idle"]', closed)).toBe(false);
-});
+/**
+ * Waits until the page is at rest, and then notes any change but those that come without a press:
+ * tooltips go as soon as one presses anything, a status, such as that the canvas is saved, changes by
+ * itself, and what was closed before is taken away after it has faded out.
+ */
+const WATCH = `async (button) => {
+  const pressed = document.querySelector(button);
+  globalThis.watch?.observer.disconnect();
+  const focused = document.activeElement;
+  let hasChanged = false;
+  const comesByItself = (node) =>
+    Boolean((node.closest ? node : node.parentElement)?.closest('[role="tooltip"], [role="status"]'));
+  const isFaded = (node) => node.matches?.('[inert], [data-leaving], dialog:not([open])');
+  const isReal = ({ type, target, attributeName, addedNodes, removedNodes }) => {
+    if (comesByItself(target) || attributeName?.startsWith('data-tt-')) return false;
+    if (type !== 'childList') return true;
+    return ![...addedNodes].every(comesByItself) ||
+      ![...removedNodes].every((node) => comesByItself(node) || isFaded(node));
+  };
+  const observer = new MutationObserver((changes) => {
+    hasChanged ||= changes.some(isReal);
+  });
+  observer.observe(document.body, {
+    subtree: true, childList: true, attributes: true, characterData: true,
+  });
+  globalThis.watch = {
+    observer,
+    hasChanged: () => hasChanged || !pressed?.checkVisibility() ||
+      // Some buttons only take one to where one writes.
+      (document.activeElement !== focused &&
+        document.activeElement.matches('input, textarea, [contenteditable]')),
+  };
+  for (let calm = 0, frame = 0; calm < 3 && frame < 60; frame += 1) {
+    hasChanged = false;
+    await new Promise(requestAnimationFrame);
+    calm = hasChanged ? 0 : calm + 1;
+  }
+  hasChanged = false;
+}`;
