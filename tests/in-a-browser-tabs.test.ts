@@ -29,7 +29,7 @@ async function duplicate(page: Page) {
   const opened = page.waitForEvent('popup');
   await page.evaluate('void window.open(location.href)');
   const copy = await opened;
-  await copy.getByTestId('canvas').waitFor();
+  await copy.locator('[data-testid="canvas"][aria-busy="false"]').waitFor();
   return copy;
 }
 
@@ -75,17 +75,16 @@ const FILL_STORAGE = `
 
 test('two tabs lose no word, order nothing twice, and each opens its own project again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const page = await openPage();
+  let page = await openPage();
   await signUp(page);
   await page.evaluate(PASTE);
   await words(page).fill('A lantern');
   await rename(page, 'Lanterns');
 
   // Both tabs have changes and can't save them.
-  const copy = await duplicate(page);
+  let copy = await duplicate(page);
   await expect.poll(() => words(copy).inputValue()).toBe('A lantern');
-  const context = page.context();
-  await context.route('**/api/workflows', (route) => route.abort());
+  for (const tab of [page, copy]) await tab.route('**/api/workflows', (route) => route.abort());
   await words(page).fill('My lantern');
   await words(copy).fill('Your lantern');
   for (const [tab, text] of [
@@ -96,12 +95,17 @@ test('two tabs lose no word, order nothing twice, and each opens its own project
     await tab.reload();
     await expect.poll(() => words(tab).inputValue()).toBe(text);
   }
-  await context.unroute('**/api/workflows');
-  await words(page).press('Control+s');
-  await saved(page).waitFor();
-  await words(copy).press('Control+s');
-  await copy.getByTestId('save-trouble-copy').click();
-  await saved(copy).waitFor();
+  for (const tab of [page, copy]) {
+    await tab.unroute('**/api/workflows');
+    await words(tab).press('Control+s');
+  }
+  // The tab that saves second is asked. A reload may have saved one of them already.
+  const question = (tab: Page) => tab.getByTestId('save-trouble-copy');
+  const isAsked = (tab: Page) => question(tab).isVisible();
+  await expect.poll(async () => (await isAsked(page)) || (await isAsked(copy))).toBe(true);
+  if (await isAsked(page)) [page, copy] = [copy, page];
+  await question(copy).click();
+  for (const tab of [page, copy]) await saved(tab).waitFor();
   for (const text of ['My lantern', 'Your lantern']) {
     expect(projects().filter((file) => file.includes(text))).toHaveLength(1);
   }
