@@ -73,18 +73,34 @@ const FILL_STORAGE = `
     } catch {}
   }`;
 
+/**
+ * Lets a tab fail to save while its session storage says so, also after a reload. A request that is held
+ * back outside the page can still get through when the page is reloaded.
+ */
+const FAIL_TO_SAVE = `{
+  const { fetch } = window;
+  window.fetch = (address, request) =>
+    address === '/api/workflows' && sessionStorage.getItem('fails-to-save')
+      ? Promise.reject(new TypeError('Failed to fetch'))
+      : fetch(address, request);
+}`;
+
 test('two tabs lose no word, order nothing twice, and each opens its own project again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  let page = await openPage();
+  const page = await openPage();
   await signUp(page);
   await page.evaluate(PASTE);
   await words(page).fill('A lantern');
   await rename(page, 'Lanterns');
 
   // Both tabs have changes and can't save them.
-  let copy = await duplicate(page);
+  const copy = await duplicate(page);
   await expect.poll(() => words(copy).inputValue()).toBe('A lantern');
-  for (const tab of [page, copy]) await tab.route('**/api/workflows', (route) => route.abort());
+  await page.context().addInitScript(FAIL_TO_SAVE);
+  for (const tab of [page, copy]) {
+    await tab.evaluate(`${FAIL_TO_SAVE} sessionStorage.setItem('fails-to-save', 'yes');`);
+  }
+  const letSave = (tab: Page) => tab.evaluate("sessionStorage.removeItem('fails-to-save')");
   await words(page).fill('My lantern');
   await words(copy).fill('Your lantern');
   for (const [tab, text] of [
@@ -95,17 +111,13 @@ test('two tabs lose no word, order nothing twice, and each opens its own project
     await tab.reload();
     await expect.poll(() => words(tab).inputValue()).toBe(text);
   }
-  for (const tab of [page, copy]) {
-    await tab.unroute('**/api/workflows');
-    await words(tab).press('Control+s');
-  }
-  // The tab that saves second is asked. A reload may have saved one of them already.
-  const question = (tab: Page) => tab.getByTestId('save-trouble-copy');
-  const isAsked = (tab: Page) => question(tab).isVisible();
-  await expect.poll(async () => (await isAsked(page)) || (await isAsked(copy))).toBe(true);
-  if (await isAsked(page)) [page, copy] = [copy, page];
-  await question(copy).click();
-  for (const tab of [page, copy]) await saved(tab).waitFor();
+  await letSave(page);
+  await words(page).press('Control+s');
+  await saved(page).waitFor();
+  await letSave(copy);
+  await words(copy).press('Control+s');
+  await copy.getByTestId('save-trouble-copy').click();
+  await saved(copy).waitFor();
   for (const text of ['My lantern', 'Your lantern']) {
     expect(projects().filter((file) => file.includes(text))).toHaveLength(1);
   }
