@@ -91,6 +91,7 @@ export function openManagedGenerationRecords(
     'UPDATE managed_generations SET process = ? WHERE jobId = ? AND process IS ?',
   );
   const withoutTask = select("status = 'running' AND providerTaskId IS NULL");
+  const runningOfNode = select("nodeId = ? AND status = 'running'");
 
   /** Ends the generations without a task whose process has ended, since nobody can be asked for them. */
   function endInterrupted() {
@@ -105,9 +106,11 @@ export function openManagedGenerationRecords(
 
   return {
     endInterrupted,
-    /** Whether the process of an unfinished generation has ended. */
-    isLeft: ({ status, process }: StoredGeneration) =>
-      status === 'running' && process !== null && !processes.isRunning(process),
+    /** Whether the node has an unfinished generation whose process has ended. */
+    hasLeft: (nodeId: string) =>
+      runningOfNode(nodeId).some(
+        ({ process }) => process !== null && !processes.isRunning(process),
+      ),
     /**
      * Makes this process responsible for an unfinished generation. Returns false if another running
      * process is.

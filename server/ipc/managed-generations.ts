@@ -146,8 +146,8 @@ export function createManagedGenerations(
 
   /** Takes over what another application on the same library was making for the node when it ended. */
   function takeOverLeft(nodeId: string) {
-    const { ofNode, isLeft, endInterrupted } = records();
-    if (!ofNode(nodeId).some(isLeft)) return;
+    const { hasLeft, endInterrupted } = records();
+    if (!hasLeft(nodeId)) return;
     remember(endInterrupted);
     remember(resumeTasks);
   }

@@ -88,12 +88,10 @@ function usePill(id: string): PillProps | undefined {
 
 /** Whether some of the ordered results are missing, unless the open panel says so. */
 function useMissingResults(id: string): PillProps | undefined {
-  const hasError = Boolean(useNodeField(id, 'errorMessage'));
-  const isPartial = useNodeField(id, 'status') === 'success' && hasError;
   const detail = useNodes((nodes) => {
     const node = indexNodes(nodes).get(id);
-    return node && describeError(node);
+    return node?.status === 'success' && node.errorMessage ? describeError(node) : undefined;
   });
   const isToldInPanel = useCardChrome(id) === 'panel';
-  return isPartial && !isToldInPanel ? { text: 'Some missing', detail, tone: 'failed' } : undefined;
+  return detail && !isToldInPanel ? { text: 'Some missing', detail, tone: 'failed' } : undefined;
 }

@@ -42,7 +42,7 @@ export function useFloatingPlace(
     const element = control.current;
     if (!element) return;
     let size = { width: 0, height: 0 };
-    let room = measureRoom();
+    let room: Room;
     let settledAt: Box | undefined;
     let touchedAt = Number.NEGATIVE_INFINITY;
     let isPressed = false;
