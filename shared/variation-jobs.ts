@@ -3,6 +3,10 @@ const VARIATION = /:variation:(\d+)$/;
 /** The job id of one of the parallel requests that an order is split into. */
 export const variationJobId = (orderId: string, number: number) => `${orderId}:variation:${number}`;
 
+/** The ids of all parallel requests that an order can have. */
+export const variationJobIdsOf = (orderId: string) =>
+  [1, 2, 3, 4].map((number) => variationJobId(orderId, number));
+
 /** The number of a parallel request; undefined for an order that is a single request. */
 export function variationNumber(jobId = '') {
   const [, number] = VARIATION.exec(jobId) ?? [];

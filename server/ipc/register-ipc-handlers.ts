@@ -49,6 +49,11 @@ export function registerIpcHandlers({
     traceStartup: (stage) => void shell.traceStartup({ stage }).catch(() => {}),
   });
 
+  function onClearManagedCredentials() {
+    session.change({ managed: undefined });
+    return shell.clearCredentials();
+  }
+
   const telemetry = createMessageTelemetry();
   // The type requires a handler for every request.
   const handlers: Handlers = mergeHandlers(
@@ -67,8 +72,7 @@ export function registerIpcHandlers({
         const owner = session.current.managed?.payload?.user?.firebaseUid;
         if (owner && owner !== firebaseUid) {
           clearManagedProviderCredentials();
-          session.change({ managed: undefined });
-          await shell.clearCredentials();
+          await onClearManagedCredentials();
         }
         return account.onRestoreLocalAccount(firebaseUid);
       },
@@ -77,10 +81,7 @@ export function registerIpcHandlers({
         session.change({ managed });
         return shell.handOverCredentials(managed);
       },
-      onClearManagedCredentials() {
-        session.change({ managed: undefined });
-        return shell.clearCredentials();
-      },
+      onClearManagedCredentials,
       openExternal: (url) => shell.openOutside({ url }),
       getBackendBaseUrl: () => session.current.cloudBaseUrl,
       setBackendBaseUrl: (cloudBaseUrl) => session.change({ cloudBaseUrl }),

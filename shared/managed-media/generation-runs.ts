@@ -8,7 +8,7 @@ import {
 } from '../managed-generations.ts';
 import { hasTaskEnded, LONGEST_TASK_MS, saysNothingIsThere } from '../services/follow-task.ts';
 import type { OrderWatch } from '../services/paid-request.ts';
-import { belongsToOrder, orderIdOf, variationJobId } from '../variation-jobs.ts';
+import { belongsToOrder, orderIdOf, variationJobIdsOf } from '../variation-jobs.ts';
 import type {
   createMorlavexManagedMediaClient,
   ManagedVideoTask,
@@ -83,7 +83,7 @@ export function createGenerationRuns({ client, records, describeFailure, resumeL
   }
 
   const hasFinishedSibling = (jobId: string) =>
-    [1, 2, 3, 4].some((number) => records.find(variationJobId(orderIdOf(jobId), number))?.result);
+    variationJobIdsOf(orderIdOf(jobId)).some((id) => records.find(id)?.result);
 
   /** Whether nothing more is expected of a known task after this error. */
   function isOver({ jobId, type, startedAt, waits }: ManagedGeneration, error: unknown) {

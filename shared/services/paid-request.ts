@@ -1,4 +1,5 @@
 import { Failure, messageOf } from '../failure.ts';
+import { joinSentences } from '../failure-text.ts';
 import { fieldsOf, textOf } from '../fields.ts';
 import { pause } from '../pause.ts';
 import { generationCancelled } from './follow-task.ts';
@@ -125,7 +126,7 @@ function serviceFailure(cause: Failure) {
   const said = textOf(fieldsOf(fieldsOf(providerError).error).message) || messageOf(cause);
   const reason = said.length > LONGEST_REASON ? `${said.slice(0, LONGEST_REASON)}…` : said;
   return Object.assign(cause, {
-    message: `${reason.replace(/(?<![.!?…])$/, '.')} ${MAY_HAVE_BEEN_CHARGED}`,
+    message: joinSentences(reason, MAY_HAVE_BEEN_CHARGED),
     code: ANSWER_LOST,
     statusCode: statusOf(cause),
   });

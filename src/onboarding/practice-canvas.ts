@@ -36,9 +36,9 @@ export function createPracticeCanvas(
   };
 
   const hasUnsavedWork = (practiceId: string | undefined) => {
-    const { nodes, workflowId } = canvas.getState();
+    const { workflowId } = canvas.getState();
     const isPractice = practiceId && workflowId === practiceId;
-    return nodes.length > 0 && !isPractice && canvas.hasUnsavedChanges();
+    return !isPractice && canvas.hasUnsavedChanges();
   };
 
   /** Opens the existing practice canvas. Returns whether the lesson can continue there. */

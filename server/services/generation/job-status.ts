@@ -1,5 +1,5 @@
 import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
-import { variationJobId } from '../../../shared/variation-jobs.ts';
+import { variationJobIdsOf } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { LiveGenerationEntry } from '../generationTracker.ts';
 import { normalizeProviderGenerationMetadata } from '../providers/provider-generation.ts';
@@ -29,9 +29,7 @@ const missingResultsOf = (metadata: Record<string, unknown> = {}) => ({
  * by now.
  */
 export const findOrderJobs = (jobs: Pick<GenerationJobs, 'getGenerationJob'>, orderId: string) =>
-  [orderId, ...[1, 2, 3, 4].map((number) => variationJobId(orderId, number))].flatMap(
-    (jobId) => jobs.getGenerationJob(jobId) ?? [],
-  );
+  [orderId, ...variationJobIdsOf(orderId)].flatMap((jobId) => jobs.getGenerationJob(jobId) ?? []);
 
 export const describeEntry = (entry: LiveGenerationEntry): GenerationStatusResponse => ({
   ...entry,

@@ -6,12 +6,11 @@ import type {
 } from '../../../shared/agent/run.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf, filledTextOf, textOf } from '../../../shared/fields.ts';
+import { pause } from '../../../shared/pause.ts';
 import type { AssistantEnvironment } from './environment.ts';
 
 const RUNS = '/api/new-agent/runs';
 const PAUSES_BEFORE_POSTING_MS = [0, 250, 750];
-
-const pause = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 type PostedResult = Omit<AgentToolResult, 'nodes'>;
 

@@ -25,12 +25,10 @@ interface Parts {
 /** Shows the events of a run in the conversation. Only one run is followed at a time. */
 export function createRunFollower(parts: Parts) {
   const { store, routes, toolCalls, environment, currentContext } = parts;
-  const { getState, setState } = store;
+  const { getState, setState, isFollowed } = store;
   let seen = new Set<string>();
   let close = () => {};
   let resuming = new AbortController();
-
-  const isFollowed = ({ runId }: FollowedRun) => getState().run?.runId === runId;
 
   function showConnection(text: string, status: ProgressTask['status']) {
     setState(({ tasks }) => ({

@@ -82,6 +82,8 @@ export function createAssistantStore(settings: Partial<AssistantSettings> = {}) 
   }));
   return {
     ...store,
+    /** Whether the conversation shows this run. */
+    isFollowed: ({ runId }: FollowedRun) => store.getState().run?.runId === runId,
     takeOrder() {
       const { nextOrder } = store.getState();
       store.setState({ nextOrder: nextOrder + 1 });

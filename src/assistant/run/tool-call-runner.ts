@@ -3,6 +3,7 @@ import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.t
 import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
+import { pause } from '../../../shared/pause.ts';
 import { changesNodes, findCard, upsertToolCard } from '../trace/tool-cards.ts';
 import type { AgentRoutes } from './agent-routes.ts';
 import type { CanvasAccess } from './environment.ts';
@@ -38,19 +39,18 @@ export function createToolCallRunner(
   { store, routes, canvasAccess, storage, context }: ToolCallParts,
   view: ToolCallView,
 ) {
-  const { getState, setState } = store;
+  const { getState, setState, isFollowed } = store;
   const done = createToolResultStore(storage);
   const questions = createQuestionStore(storage);
   let lastExecution: Promise<unknown> = Promise.resolve();
 
-  const isFollowed = ({ runId }: FollowedRun) => getState().run?.runId === runId;
   const isOpen = ({ target }: FollowedRun) =>
     canvasAccess.openProject()?.openings === target.openings;
 
   /** Saves again after a pause, since a full disk or a busy library may recover. */
   const saveChange = () =>
     canvasAccess.saveChange().catch(async () => {
-      await new Promise((done) => setTimeout(done, PAUSE_BEFORE_SAVING_AGAIN_MS));
+      await pause(PAUSE_BEFORE_SAVING_AGAIN_MS);
       return canvasAccess.saveChange();
     });
 

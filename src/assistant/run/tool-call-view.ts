@@ -23,8 +23,7 @@ export function createToolCallView(
   store: AssistantStore,
   currentContext: () => AgentCanvasContext | undefined,
 ) {
-  const { getState, setState } = store;
-  const isFollowed = ({ runId }: FollowedRun) => getState().run?.runId === runId;
+  const { getState, setState, isFollowed } = store;
 
   /**
    * Shows the state of a call. When its run is no longer followed, the result doesn't belong in the open

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
 import { describeCard } from './describe-card.ts';
 
 const LONG = 'A paper lantern festival on a quiet lake at dusk, long reflections, soft mist.';
@@ -19,16 +20,5 @@ test.each<[Partial<WorkflowNode>, string]>([
     'Failed. A paper lantern festival on a quiet lake at dusk, long… Enter to edit',
   ],
 ])('%j is described as "%s"', (fields, description) => {
-  const node: WorkflowNode = {
-    id: 'a',
-    type: 'Image',
-    x: 0,
-    y: 0,
-    prompt: '',
-    model: '',
-    status: 'idle',
-    parentIds: [],
-    ...fields,
-  };
-  expect(describeCard(node)).toBe(description);
+  expect(describeCard(makeNode('a', 'Image', fields))).toBe(description);
 });

@@ -1,6 +1,6 @@
 import type { DoodleObject, DoodleStroke } from '../model/doodles.ts';
 import type { Size } from '../model/geometry.ts';
-import { areWithin, type Box, boxAround, shapeOf } from './hit-tests.ts';
+import { areWithin, type Box, boxAround, grown, shapeOf } from './hit-tests.ts';
 import { longSideUnits } from './picture-space.ts';
 
 /** The margin around strokes in pixels, for their soft edges and their curves. */
@@ -55,13 +55,7 @@ function boxOfCuts(before: readonly DoodleStroke[], after: readonly DoodleStroke
     }),
   );
   if (lines.length === 0) return undefined;
-  const box = boxAround(lines);
-  return {
-    left: box.left - reach,
-    top: box.top - reach,
-    right: box.right + reach,
-    bottom: box.bottom + reach,
-  };
+  return grown(boxAround(lines), reach);
 }
 
 function inPixels({ left, top, right, bottom }: Box, { width, height }: Size): Box {

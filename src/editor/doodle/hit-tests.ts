@@ -56,7 +56,7 @@ const widestOf = (stroke: DoodleStroke) =>
     ? stroke.size
     : stroke.points.reduce((widest, { width }) => Math.max(widest, width), 0);
 
-const grown = ({ left, top, right, bottom }: Box, by: number): Box => ({
+export const grown = ({ left, top, right, bottom }: Box, by: number): Box => ({
   left: left - by,
   top: top - by,
   right: right + by,

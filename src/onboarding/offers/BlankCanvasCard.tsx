@@ -1,10 +1,10 @@
 import { createWindowStore } from '../../backend/kept-for-account.ts';
 import { useNodes } from '../../document/store.ts';
 import { Button } from '../../ui/button.tsx';
-import { trackTutorialStep, tutorial, useTutorial } from '../index.ts';
+import { trackTutorialStep, tutorial, useIsPracticing, useTutorial } from '../index.ts';
 import { QUICKSTART_TUTORIAL } from '../quickstart.ts';
 import { LowerCard } from './LowerCard.tsx';
-import { isNewAccount, useIsPracticing, useIsWelcomeDue, useNewcomer } from './newcomer.ts';
+import { isNewAccount, useIsWelcomeDue, useNewcomer } from './newcomer.ts';
 import { PUT_OFF_MS, readToastImpression, writeToastImpression } from './timed-notices.ts';
 
 const { id, version } = QUICKSTART_TUTORIAL;

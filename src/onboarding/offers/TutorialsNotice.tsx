@@ -4,11 +4,11 @@ import { openSettings } from '../../screens/settings/open-state.ts';
 import { Button } from '../../ui/button.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { useRestart } from '../../workflow/restart.ts';
-import { useTutorial } from '../index.ts';
+import { useIsPracticing, useTutorial } from '../index.ts';
 import { QUICKSTART_TUTORIAL } from '../quickstart.ts';
 import { useIsBlankCanvasCardDue } from './BlankCanvasCard.tsx';
 import { LowerCard } from './LowerCard.tsx';
-import { useIsPracticing, useNewcomer } from './newcomer.ts';
+import { useNewcomer } from './newcomer.ts';
 import {
   readToastImpression,
   shouldShowTimedNotice,

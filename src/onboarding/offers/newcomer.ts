@@ -1,5 +1,4 @@
 import { useStore } from 'zustand';
-import { useCanvas } from '../../document/store.ts';
 import { session } from '../../session/index.ts';
 import { useProject } from '../../workflow/index.ts';
 import { useTutorial } from '../index.ts';
@@ -29,12 +28,6 @@ type Newcomer = ReturnType<typeof useNewcomer>;
 
 export const isNewAccount = ({ createdAt }: Newcomer) =>
   isAccountWithinAge(createdAt, Date.now(), NEW_ACCOUNT_MS);
-
-/** Whether the open canvas is the practice canvas. */
-export function useIsPracticing() {
-  const practiceId = useTutorial((life) => life.practiceId);
-  return useCanvas(({ workflowId }) => workflowId !== undefined && workflowId === practiceId);
-}
 
 /** Whether to show the welcome: the account has no saved canvas and no finished lesson. */
 export function useIsWelcomeDue() {

@@ -1,4 +1,5 @@
 import { Failure } from '../../../../shared/failure.ts';
+import { buildAuthHeaders } from '../../../../shared/services/auth-headers.ts';
 
 /** The sign-in data for requests to the account service. */
 export interface SignInContext {
@@ -20,11 +21,7 @@ export async function askAccountService(
 ) {
   const response = await fetch(`${backendBaseUrl}${path}`, {
     ...request,
-    headers: {
-      Authorization: `Bearer ${idToken}`,
-      ...(timezone && { 'X-Morlavex-Timezone': timezone }),
-      ...headers,
-    },
+    headers: buildAuthHeaders(idToken, headers, timezone),
   });
   return { response, body: objectOf(await response.text()) };
 }
