@@ -21,9 +21,6 @@ test.each([
   ['the project that it changes', savedAs(3, 'before'), draft, 'change 2'],
   ['a save of its own, all but what came later', savedAs(4, 'mine', 1), draft, 'change 2'],
   ['a save of its own that has everything', savedAs(4, 'mine', 2), draft, undefined],
-  ['a newer project', savedAs(4, 'other'), draft, undefined],
-  ['another one of the same revision', savedAs(3, 'other'), draft, undefined],
-  ['an older backup', savedAs(2, 'before'), draft, undefined],
   [
     'a project saved before an older draft',
     { updatedAt: '2026-12-01T10:00:00Z' },
@@ -35,10 +32,17 @@ test.each([
   expect(restoreDraft(EMPTY_DOCUMENT, stored, kept)?.canvas.title).toBe(title);
 });
 
-test('a whole canvas is shown beside the newer project, for the person to choose', () => {
-  const whole = { ...draft, isWhole: true };
-  expect(restoreDraft(EMPTY_DOCUMENT, savedAs(4, 'other'), whole)).toMatchObject({
-    canvas: { title: 'change 2' },
-    isChangedElsewhere: true,
-  });
+test.each([
+  ['a newer project', savedAs(4, 'other')],
+  ['another one of the same revision', savedAs(3, 'other')],
+  ['an older backup', savedAs(2, 'before')],
+])('beside %s, the person chooses between it and the changes', (_case, stored) => {
+  for (const isWhole of [false, true]) {
+    expect(restoreDraft(EMPTY_DOCUMENT, stored, { ...draft, isWhole })).toMatchObject({
+      canvas: { title: 'change 2' },
+      isChangedElsewhere: true,
+    });
+  }
+  const view = { version: 1, draft: { viewport: { x: 9, y: 9, zoom: 1 } } };
+  expect(restoreDraft(EMPTY_DOCUMENT, stored, { ...draft, changes: [view] })).toBeUndefined();
 });

@@ -2,8 +2,10 @@ import type { CanvasDraft, KeptDraft } from '../../shared/draft.ts';
 import { textOf } from '../../shared/fields.ts';
 import { openingThatSaved } from '../../shared/opening.ts';
 import { type CanvasDocument, EMPTY_DOCUMENT } from '../document/document.ts';
-import { readDraft } from '../document/files/read-document.ts';
+import { readDocument, readDraft } from '../document/files/read-document.ts';
 import { indexNodes } from '../document/node-index.ts';
+import { isSame } from './join-nodes.ts';
+import { writeProject } from './project-file.ts';
 
 /** The changes between two states for the draft file. Unchanged nodes are left out. */
 export function draftOf(before: CanvasDocument, after: CanvasDocument): CanvasDraft {
@@ -49,15 +51,26 @@ export function restoreDraft(
   draft: KeptDraft,
 ): Restored | undefined {
   const later = changesSince(stored, draft);
-  if (!later)
-    return draft.isWhole ? { canvas: wholeCanvas(draft), isChangedElsewhere: true } : later;
-  if (later.length === 0) return undefined;
-  const isAll = later.length === draft.changes.length;
+  const isChangedElsewhere = !later;
+  const missing = later ?? draft.changes;
+  if (missing.length === 0) return undefined;
+  const isAll = missing.length === draft.changes.length;
   const canvas =
     draft.isWhole && isAll
       ? wholeCanvas(draft)
-      : later.reduce((changed, change) => applyDraft(changed, change.draft), document);
-  return { canvas, isChangedElsewhere: false };
+      : missing.reduce((changed, change) => applyDraft(changed, change.draft), document);
+  if (isChangedElsewhere && hasSameContent(canvas, document)) return undefined;
+  return { canvas, isChangedElsewhere };
+}
+
+/** Whether two canvases differ in no more than the part of them that is in view. */
+function hasSameContent(one: CanvasDocument, other: CanvasDocument) {
+  // In the form in which a saved project is read, since the draft knows more about running generations.
+  const read = (canvas: CanvasDocument) => {
+    const { title, nodes, groups } = readDocument(writeProject(canvas));
+    return { title, nodes, groups };
+  };
+  return isSame(read(one), read(other));
 }
 
 /**
@@ -79,7 +92,7 @@ function changesSince(
 ) {
   if (begunAt !== undefined) {
     const savedAt = Date.parse(textOf(stored.updatedAt));
-    return begunAt > savedAt + OLDER_SAVE_MS ? changes : undefined;
+    return begunAt > savedAt + OLDER_SAVE_MS ? changes : [];
   }
   const last = openingThatSaved(stored);
   const revision = revisionOf(stored);

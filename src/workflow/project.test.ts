@@ -652,3 +652,28 @@ test('what two tabs change in different places comes together, and in the same p
     { prompt: 'Your fox' },
   ]);
 });
+
+test('words typed after another tab has saved are still there when this one ends at once', async () => {
+  const { library, nth } = createLibrary();
+  const [mine, theirs] = [openWindow(library), openWindow(library)];
+  mine.draw('a');
+  await mine.project.save();
+  await theirs.project.open(nth(1).id);
+  theirs.draw('b');
+  await theirs.project.save();
+
+  const stopWatching = mine.project.watch();
+  mine.canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'A fox' } });
+  await vi.advanceTimersByTimeAsync(400);
+  stopWatching();
+
+  const next = openWindow(library);
+  await next.project.open(nth(1).id);
+  expect(next.canvas.getNode('a')).toMatchObject({ prompt: 'A fox' });
+  expect(next.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
+  await next.project.resolveConflict('copy');
+  expect([nth(1), nth(2)]).toMatchObject([
+    { nodes: [{ prompt: '' }, { id: 'b' }] },
+    { nodes: [{ prompt: 'A fox' }, { id: 'b' }] },
+  ]);
+});

@@ -49,7 +49,10 @@ export function createLibrary() {
     remove: async (id) => projects.delete(id),
     async appendDraft({ workflowId, opening, draft, start }) {
       const kept = start && { ...draftAt(workflowId, opening.id), ...start };
-      const known = kept ?? (drafts.get(workflowId) as KeptDraft);
+      const known = kept ?? drafts.get(workflowId);
+      if (known?.openingId !== opening.id) {
+        throw new Failure('The draft has to start anew', { code: 'DRAFT_UNKNOWN' });
+      }
       const change = structuredClone({ version: opening.version, draft });
       drafts.set(workflowId, { ...known, changes: [...known.changes, change] });
     },
