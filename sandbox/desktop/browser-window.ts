@@ -1,7 +1,7 @@
 import { pathToFileURL } from 'node:url';
 import type { BrowserWindowConstructorOptions } from 'electron';
 import { app, handleClosedWindow } from './app.ts';
-import { openAppWindow, sendToBrowser } from './chromium.ts';
+import { EMPTY_PAGE, openAppWindow, sendToBrowser } from './chromium.ts';
 import { clickMenuItem } from './menu.ts';
 import { openWindows } from './open-windows.ts';
 import { createEvent, failOnUnknownParts, refuseUnknownKeys, StrictEmitter } from './strict.ts';
@@ -199,12 +199,11 @@ export class BrowserWindow extends StrictEmitter {
 
   private async open(url: string) {
     const { width = 800, height = 600 } = this.options;
-    const target = await openAppWindow(app.getPath('userData'), url, { width, height }).catch(
-      (error) => {
-        console.error('No window could be opened (is there a display?):', error.message);
-        app.exit(1);
-      },
-    );
+    const opened = openAppWindow(app.getPath('userData'), EMPTY_PAGE, { width, height });
+    const target = await opened.catch((error) => {
+      console.error('No window could be opened (is there a display?):', error.message);
+      app.exit(1);
+    });
     if (!target) return;
     this.targetId = target.id;
     // The browser opens a further window in the size of the others, so the size is set again.

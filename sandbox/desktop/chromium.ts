@@ -28,6 +28,12 @@ interface Watcher {
   onClosed(targetId: string): void;
 }
 
+/**
+ * The page with which a window opens. Its own page comes only when everything is prepared for that: the
+ * browser begins to load a window's first page before anybody can connect to it.
+ */
+export const EMPTY_PAGE = new URL('./empty.html', import.meta.url).href;
+
 const isHeadless = process.env.MORLAVEX_SANDBOX_HEADLESS === '1';
 const PROFILE_RELEASE_MS = 5000;
 const CLOSE_PATIENCE_MS = 10_000;

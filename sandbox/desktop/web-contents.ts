@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { Script } from 'node:vm';
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import type { IpcMainEvent, WebPreferences } from 'electron';
-import type { PageTarget } from './chromium.ts';
+import { EMPTY_PAGE, type PageTarget } from './chromium.ts';
 import type { Session } from './chromium-connection.ts';
 import { answer, deliver } from './ipc-main.ts';
 import { menuShortcuts } from './menu.ts';
@@ -255,11 +255,9 @@ export class WebContents extends StrictEmitter {
     ];
     this.attached.resolve(session);
     await Promise.all(ready);
-    // The page may have loaded before our script was installed; then it is loaded again.
-    const { frameTree } = await session.send('Page.getFrameTree');
-    this.noteDocument(frameTree.frame);
-    const hasLoaded = !['', ':', 'about:blank'].includes(frameTree.frame.url) && !this.showsError;
-    if (hasLoaded && this.context === undefined) await this.navigate(url);
+    await this.navigate(url);
+    // Nobody shall go back to the empty page.
+    this.loading.promise.then(() => session.send('Page.resetNavigationHistory')).catch(() => {});
   }
 
   private noteDocument({ url, urlFragment = '', unreachableUrl }: Protocol.Page.Frame) {
@@ -316,6 +314,7 @@ export class WebContents extends StrictEmitter {
       this.context = undefined;
     });
     session.on('Page.frameStartedNavigating', ({ frameId, url, navigationType }) => {
+      if (url === EMPTY_PAGE) return;
       const isMainFrame = frameId === this.targetId;
       const isSameDocument = /sameDocument/i.test(navigationType);
       if (isMainFrame && !isSameDocument) this.startLoading();
@@ -486,7 +485,7 @@ export class WebContents extends StrictEmitter {
         type: 'renderer',
       },
     };
-    return `(${preparePage})(${JSON.stringify(settings)}, ${createPlainData}, ${this.readPreload() ?? 'null'})`;
+    return `if (location.href !== '${EMPTY_PAGE}') (${preparePage})(${JSON.stringify(settings)}, ${createPlainData}, ${this.readPreload() ?? 'null'})`;
   }
 
   /**

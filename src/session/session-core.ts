@@ -74,11 +74,18 @@ export function createSessionCore(dependencies: SessionDependencies) {
      * Called when another page has changed the stored session. If that has signed out or switched to
      * another account, this page follows.
      */
-    followOtherPages(userIdAtStart: string | undefined) {
+    async followOtherPages(userIdAtStart: string | undefined) {
       const remembered = readVerifiedSession();
       const expected =
         account.userId() ?? signIn.getCurrentSignInUser()?.uid ?? userIdAtStart ?? remembered?.uid;
-      if (!remembered || remembered.uid !== expected) account.reset();
+      if (remembered && remembered.uid === expected) return;
+      const cleared = account.reset();
+      const isLatest = steps.begin();
+      await cleared;
+      // The sign-in service reports only a change of user. Where the other page has lost the account
+      // without signing out, no report comes, so this page asks for the account itself.
+      await signIn.ensureSignInReady().catch(() => {});
+      if (isLatest()) await refreshSession();
     },
 
     verifiedUserId: account.userId,

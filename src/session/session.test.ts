@@ -389,6 +389,14 @@ test('a sign-out in another page of this origin lets the account go here too', a
   expect(state()).toMatchObject({ phase: 'checking_session', session: null });
 });
 
+test('an account that another page has lost without signing out is loaded again', async () => {
+  const { state } = await openWindow({ signedIn: 'mira' });
+  stored.delete(VERIFIED_SESSION_KEY);
+  window.dispatchEvent(Object.assign(new Event('storage'), { key: VERIFIED_SESSION_KEY }));
+  await settle();
+  expect(state()).toMatchObject({ phase: 'account_ready', isBusy: false });
+});
+
 test('a build without sign-in settings says so', async () => {
   const session = createSession(
     { signIn: createSignInClient(undefined, undefined), cloud: fakeCloud() },

@@ -15,6 +15,7 @@ const root = join(import.meta.dirname, '../..');
 
 const MONTH_MS = 30 * 86_400_000;
 const BROWSER_PATIENCE_MS = 10_000;
+const CANVAS_PATIENCE_MS = 45_000;
 
 /** Tests draw the window in a simpler way than benchmarks, which measure it as people have it. */
 const isTest = Boolean(process.env.VITEST);
@@ -220,5 +221,16 @@ export async function submissions({ gateway }: Profile, prompt: string) {
 /** Creates an account and waits for its canvas. */
 export async function signUp(window: Page, email?: string) {
   await submitSignUp(window, email);
-  await window.getByTestId('canvas').waitFor();
+  await waitForCanvas(window);
+}
+
+/** Waits for the canvas. If none appears, the error says what the window shows instead. */
+export async function waitForCanvas(window: Page, log = () => '') {
+  try {
+    await window.getByTestId('canvas').waitFor({ timeout: CANVAS_PATIENCE_MS });
+  } catch (cause) {
+    const text = await window.innerText('body', { timeout: 5000 }).catch(String);
+    const message = `No canvas appeared. The window shows ${window.url()}:\n${text}\n${log()}`;
+    throw new Error(message, { cause });
+  }
 }

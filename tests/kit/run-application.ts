@@ -5,6 +5,7 @@ import {
   type Profile,
   signUp,
   startApplication,
+  waitForCanvas,
 } from './application.ts';
 import { type ProviderSandbox, startProviderSandbox } from './provider-sandbox.ts';
 
@@ -41,8 +42,8 @@ export function runApplication(options: Options = {}) {
     }
     prepare?.(profile);
     running.application = await startApplication(profile);
-    const { window } = running.application;
-    if (isKnown) await window.getByTestId('canvas').waitFor();
+    const { window, log } = running.application;
+    if (isKnown) await waitForCanvas(window, log);
     else if (isSignedIn) await signUp(window);
   }, 120_000);
   end(async () => {
