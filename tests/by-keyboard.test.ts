@@ -113,6 +113,8 @@ test('somebody without a mouse signs up, makes a clip of a picture and keeps it'
   await press('Tab', 'Start voice input');
   await press('Tab', 'Image models: Image Lite');
   await press('Enter', /^Morlavex/);
+  await press('ArrowRight', 'Image Lite');
+  await press('Escape', /^Morlavex/);
   await press('Enter', 'Image Lite');
   await press('ArrowUp', 'Image');
   await press('Enter', 'Image models: Image');

@@ -108,6 +108,13 @@ test('the focus goes along with what is duplicated, grouped, moved and taken bac
   expect(await page.evaluate(() => canvas.getState().viewport)).toMatchObject({ x: -20, y: 60 });
 });
 
+test('the view follows the focus to the controls around a large selection', async () => {
+  await press('Tab', 'Control+a', 'Enter');
+  const handle = page.locator('[data-testid="selection-resize-handle"]:focus');
+  while ((await handle.count()) === 0) await press('Tab');
+  await focusOn('selection-resize-handle');
+});
+
 test('a connection is drawn to a card that is there, and let go again', async () => {
   const focused = (testId: string) => page.locator(`[data-testid="${testId}"]:focus`);
   const parents = async () => (await node('picture-58'))?.parentIds;
@@ -116,6 +123,7 @@ test('a connection is drawn to a card that is there, and let go again', async ()
   while ((await focused('node-connector-right').count()) === 0) await press('Tab');
   await press('Enter', 'ArrowUp', 'Enter');
   await focusOn('picture-58');
+  await page.getByText('Enter to connect', { exact: true }).waitFor();
   await press('Enter');
   await focused('node-connector-right').waitFor();
   expect(await parents()).toEqual(['picture-57', 'picture-0']);

@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
 } from 'react';
+import { isBystander } from './key-target.ts';
 import styles from './menu-button.module.css';
 import popupStyles from './popup.module.css';
 import type { ScrambleSpeed } from './scramble.ts';
@@ -53,6 +54,13 @@ export function MenuButton({
         onClick={({ detail }) => {
           isByKeys.current = detail === 0;
         }}
+        onKeyDown={(event) => {
+          // Inside another menu, this key goes to the next entry.
+          if (event.key !== 'ArrowDown' || align === 'beside') return;
+          event.preventDefault();
+          if (isOpen) entriesOf(menu.current!)[0]?.focus();
+          else event.currentTarget.click();
+        }}
         className={`${styles.button} ${className}`}
         style={{ anchorName: anchor }}
         aria-label={typeof face === 'string' ? `${label}: ${face}` : label}
@@ -78,6 +86,9 @@ export function MenuButton({
         data-testid={`${testId}-menu`}
         role={popup}
         aria-label={label}
+        onBeforeToggle={({ target, currentTarget, newState }) => {
+          if (target === currentTarget && newState === 'closed') returnToOuterMenu(currentTarget);
+        }}
         onToggle={({ target, currentTarget, newState }) => {
           // React also passes on the events of menus inside this one.
           if (target !== currentTarget) return;
@@ -92,22 +103,47 @@ export function MenuButton({
   );
 }
 
+/** The browser itself gives back the focus only when the outermost menu closes. */
+function returnToOuterMenu(menu: HTMLElement) {
+  const opener = menu.previousElementSibling;
+  const isInside = opener instanceof HTMLElement && opener.closest('[popover]') !== null;
+  if (isInside && menu.contains(document.activeElement)) opener.focus();
+}
+
 const entriesOf = (menu: HTMLElement) => [
   ...menu.querySelectorAll<HTMLElement>('button:enabled:not([aria-pressed], [data-beside-entry])'),
 ];
 
-/** Moves the focus by the arrow keys. Keys in a menu don't reach the canvas. */
+/**
+ * Moves the focus by the arrow keys, also into a menu inside this one and back. Keys in a menu don't reach
+ * the canvas.
+ */
 function moveFocus(event: KeyboardEvent<HTMLElement>) {
   event.stopPropagation();
+  const { key, target, currentTarget: menu } = event;
   // The Enter key that has opened the menu may still be held.
-  if (event.repeat && event.key === 'Enter') event.preventDefault();
-  const isDown = event.key === 'ArrowDown';
-  if ((!isDown && event.key !== 'ArrowUp') || event.target instanceof HTMLInputElement) return;
+  if (event.repeat && key === 'Enter') event.preventDefault();
+  if (target instanceof HTMLInputElement) return;
+  const entries = entriesOf(menu);
+  const now = entries.indexOf(target as HTMLElement);
+  const focus = (next: number) => entries.at(next % entries.length)?.focus();
+  if (key === 'ArrowDown') focus(now + 1);
+  else if (key === 'ArrowUp') focus(Math.max(now, 0) - 1);
+  else if (key === 'Home') focus(0);
+  else if (key === 'End') focus(-1);
+  else if (key === 'ArrowRight' && entries[now]?.ariaHasPopup) entries[now].click();
+  else if (key === 'ArrowLeft' && menu.dataset.align === 'beside') menu.hidePopover();
+  // The browser moves the focus after this.
+  else if (key === 'Tab') return void setTimeout(() => closeWhenLeft(menu));
+  else return;
   event.preventDefault();
-  const entries = entriesOf(event.currentTarget);
-  const now = entries.indexOf(document.activeElement as HTMLElement);
-  const next = isDown ? now + 1 : Math.max(now, 0) - 1;
-  entries.at(next % entries.length)?.focus();
+}
+
+/** An open menu would cover the control that Tab has led to. */
+function closeWhenLeft(menu: HTMLElement) {
+  const { activeElement } = document;
+  const isNear = activeElement === menu.previousElementSibling || isBystander(activeElement);
+  if (!isNear && !menu.contains(activeElement)) menu.hidePopover();
 }
 
 /**

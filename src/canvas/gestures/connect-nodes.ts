@@ -172,7 +172,7 @@ export function openConnectorMenu(
   const menu = { kind: 'node-connector', side, point, isByKeys } as const;
   if (nodeIds.length === 1) return openMenu({ ...menu, nodeIds });
   if (!isByKeys && (side === 'left' || !point))
-    return showNote('Drag this to a node to connectionChanges all selected ones.');
+    return showNote('Drag this to a node to connect all selected ones.');
   const index = indexNodes(canvas.getState().nodes);
   const isPicture = (id: string) => isImageLikeNode(index.get(id) as never);
   const first = nodeIds.find(isPicture) ?? (nodeIds[0] as string);

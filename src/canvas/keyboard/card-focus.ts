@@ -1,7 +1,7 @@
 import { canvas, isNodeSelected } from '../../document/store.ts';
 import { isBystander, isCanvasCovered, isTextEntryTarget } from '../../ui/key-target.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
-import { revealNodes } from '../view/focus.ts';
+import { revealControl, revealNodes } from '../view/focus.ts';
 import { lastCardId, nodeToReturnTo, rememberCard, restartTabOrderAt } from './last-card.ts';
 import { isTabStop } from './tab-stops.ts';
 
@@ -105,6 +105,7 @@ export function keepFocus(element: HTMLElement) {
   window.addEventListener('blur', onLeave, { signal });
   document.addEventListener('focusout', onLoss, { signal });
   element.addEventListener('focusin', follow, { signal });
+  element.addEventListener('focusin', showControl, { signal });
   const unsubscribe = canvas.subscribe(({ openings, selectedNodeIds, viewport }, before) => {
     if (openings !== before.openings) {
       rememberCard(undefined);
@@ -153,6 +154,12 @@ function follow({ target, relatedTarget }: FocusEvent) {
   measureRing();
   const isChosen = isNodeSelected(canvas.getState(), id) || useGestures.getState().connection;
   if (isLedByKeys() && !isChosen) canvas.select([id]);
+}
+
+/** Tab also reaches controls outside the window, such as those of a large selection. */
+function showControl({ target }: FocusEvent) {
+  const isControl = target !== surface && !focusedCardId();
+  if (isLedByKeys() && isControl && target instanceof Element) revealControl(target);
 }
 
 /** Focuses the card of the selected node, unless the person is in a text field, a menu or a panel. */

@@ -56,7 +56,7 @@ export function connectByKeys(nodeIds: readonly string[], side: Side) {
         memberIds: nodeIds,
         hoveredNodeId: target,
         end: toScreen(place, canvas.getState().viewport),
-        keyHint: `Enter to ${isFree(target) ? 'connectionChanges' : 'disconnect'}`,
+        keyHint: `Enter to ${isFree(target) ? 'connect' : 'disconnect'}`,
       },
       // The panel would cover cards that can be chosen.
       suppressedChromeNodeIds: nodeIds,

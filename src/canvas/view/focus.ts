@@ -1,10 +1,15 @@
 import type { Viewport, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodesBounds } from '../../document/places/node-size.ts';
-import { toScreen } from '../../document/places/points.ts';
+import { type Box, toCanvas, toScreen } from '../../document/places/points.ts';
 import { fitInView, panViewport } from '../../document/places/viewport.ts';
 import { type Connection, canvas } from '../../document/store.ts';
-import { contentBounds, visibleArea } from '../surface/surface-element.ts';
+import {
+  contentBounds,
+  measureRoom,
+  screenPointOf,
+  visibleArea,
+} from '../surface/surface-element.ts';
 import { flightTarget, flyTo } from './fly-to.ts';
 
 const NODE_HIGHLIGHT_MS = 1800;
@@ -36,6 +41,19 @@ export function revealNodes(nodes: readonly WorkflowNode[]) {
   if (target !== viewport) flyTo(target);
 }
 
+/** Moves the view to a control on the canvas whose middle is outside the window or behind a bar. */
+export function revealControl(control: Element) {
+  const target = flightTarget();
+  const { left, top, right, bottom } = control.getBoundingClientRect();
+  const middle = screenPointOf({ clientX: (left + right) / 2, clientY: (top + bottom) / 2 });
+  const { x, y } = toScreen(toCanvas(middle, canvas.getState().viewport), target);
+  const isIn = (box: Box) => x > box.left && x < box.right && y > box.top && y < box.bottom;
+  const { surface, overlays, visible } = measureRoom();
+  if (isIn(surface) && !overlays.some(isIn)) return;
+  const dx = wayInside(x, x, visible.left, visible.right);
+  flyTo(panViewport(target, dx, wayInside(y, y, visible.top, visible.bottom)));
+}
+
 /**
  * Returns a function that keeps growing nodes in view, such as pictures that are being uploaded. It
  * stops when the person moves the view.
@@ -65,7 +83,7 @@ export function followNodes(nodes: readonly WorkflowNode[]) {
 }
 
 function viewThatShows(nodes: readonly WorkflowNode[], viewport: Viewport) {
-  const bounds = getNodesBounds(nodes, indexNodes(nodes));
+  const bounds = getNodesBounds(nodes, indexNodes(canvas.getState().nodes));
   const [start, end] = [
     toScreen({ x: bounds.left, y: bounds.top }, viewport),
     toScreen({ x: bounds.right, y: bounds.bottom }, viewport),

@@ -11,6 +11,7 @@ import { IconButton } from '../../ui/icon-button.tsx';
 import popupStyles from '../../ui/popup.module.css';
 import light from '../../ui/running-light.module.css';
 import { playClickSound, playHoverSound } from '../../ui/sounds/use-sounds.ts';
+import { watchTabToCanvas } from '../../ui/watch-tab-to-canvas.ts';
 import { QueueRow } from './QueueRow.tsx';
 import { findAlert, sortHistory } from './queue-history.ts';
 import styles from './queue-panel.module.css';
@@ -80,6 +81,7 @@ function QueueHistory({ onClose }: { onClose(): void }) {
   // must not wait.
   const queue = useDeferredValue(useStore(generationQueue.store));
   const { jobs } = queue;
+  useEffect(() => watchTabToCanvas(onClose), [onClose]);
   const { current, read } = sortHistory(jobs);
   const waiting = jobs.filter(isLive).length;
   /** The jobs that wait until somebody presses Generate. */

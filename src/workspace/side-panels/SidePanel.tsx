@@ -6,6 +6,7 @@ import { IconButton } from '../../ui/icon-button.tsx';
 import { ScrambleText } from '../../ui/scramble-text.tsx';
 import { playClickSound, playHoverSound } from '../../ui/sounds/use-sounds.ts';
 import { useLingering } from '../../ui/use-lingering.ts';
+import { watchTabToCanvas } from '../../ui/watch-tab-to-canvas.ts';
 import { closeSidePanel, type SidePanelName, useOpenPanel } from './open-panel.ts';
 import styles from './side-panel.module.css';
 
@@ -16,7 +17,7 @@ interface SidePanelProps {
   children: ReactNode;
 }
 
-/** A panel over the left part of the canvas. A press on the canvas closes it. */
+/** A panel over the left part of the canvas. A press on the canvas closes it, and Tab to the canvas too. */
 export function SidePanel({ name, ...rest }: SidePanelProps) {
   const isOpen = useOpenPanel((open) => open.name === name);
   const { shown, isLeaving } = useLingering(isOpen || undefined);
@@ -40,7 +41,9 @@ function OpenPanel({
       if (isOnCanvas && button === 0) closeSidePanel();
     };
     document.addEventListener('pointerdown', closeByPress, { capture: true });
+    const ignoreTab = watchTabToCanvas(closeSidePanel);
     return () => {
+      ignoreTab();
       document.removeEventListener('pointerdown', closeByPress, { capture: true });
       giveBackKeys();
     };
