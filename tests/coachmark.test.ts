@@ -73,6 +73,12 @@ test('the light comes on where its target is, without a way to fly', async () =>
   await page.emulateMedia({ reducedMotion: 'reduce' });
 });
 
+test('after the last button, Tab goes to what the lesson points at', async () => {
+  await begin({ targetSelector: TARGET, secondaryLabel: 'Later' });
+  await page.getByTestId('onboarding-secondary').press('Tab');
+  expect(await focused()).toBe('target');
+});
+
 test('Enter does the next thing, unless it is pressed on something else', async () => {
   await begin({ primaryLabel: 'Next', secondaryLabel: 'Later' });
   await page.keyboard.press('Enter');

@@ -1,6 +1,7 @@
 import { ArrowLeft, ArrowRight, Check, X } from 'lucide-react';
 import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
+import { isTabStop, tabStopsIn } from '../../canvas/keyboard/tab-stops.ts';
 import { Button } from '../../ui/button.tsx';
 import { holdKeys } from '../../ui/hold-keys.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -86,6 +87,18 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
 
   const fitted = fitSpotlightTarget(target, view, size);
   const neighbour = fitSpotlightTarget(stand?.target, view, size);
+  /** After the card's last button, Tab goes to what the lesson points at. */
+  const leadToTarget = (event: KeyboardEvent) => {
+    const isLast = tabStopsIn(event.currentTarget).at(-1) === event.target;
+    if (event.key !== 'Tab' || event.shiftKey || !isLast || !targetSelector) return;
+    const taught = document.querySelector<HTMLElement>(targetSelector);
+    const next = taught && (isTabStop(taught) ? taught : tabStopsIn(taught)[0]);
+    if (!next) return;
+    event.preventDefault();
+    next.focus();
+    // The canvas leads Tab to a card first, and only from there to its controls.
+    next.focus();
+  };
   return createPortal(
     <div className={styles.stage} inert={!open}>
       {fitted ? (
@@ -113,7 +126,10 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
         data-owns-keys="except-undo"
         data-testid="onboarding-coachmark"
         onPointerDown={keepMenusOpen}
-        onKeyDown={pressPrimary}
+        onKeyDown={(event) => {
+          pressPrimary(event);
+          leadToTarget(event);
+        }}
       >
         <Progress {...props} />
         {/* Screen readers announce each new step, wherever the focus is. */}
