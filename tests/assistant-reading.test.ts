@@ -158,6 +158,15 @@ const PASTE = `(text) => {
   document.activeElement.dispatchEvent(paste);
 }`;
 
+test('in a low window, what went wrong comes into sight by itself', async () => {
+  const { window } = running.application;
+  await window.setViewportSize({ width: 550, height: 350 });
+  await ask('sandbox:blocked');
+  await find('new-agent-error').waitFor();
+  await expect.poll(distanceToEnd).toBeLessThan(24);
+  await window.setViewportSize({ width: 1280, height: 800 });
+});
+
 test('a whole screenplay is pasted, taken back, and sent as it is', async () => {
   const { window } = running.application;
   const field = find('new-agent-prompt-input');

@@ -54,8 +54,7 @@ function OpenWindow({
     const element = dialog.current;
     if (isLeaving) return;
     element?.showModal();
-    const first = firstFocus && element?.querySelector<HTMLElement>(firstFocus);
-    if (first) first.focus({ preventScroll: true });
+    if (firstFocus) element?.querySelector<HTMLElement>(firstFocus)?.focus();
     // The page can be used again while the window is still fading out.
     return () => {
       element?.close();

@@ -1,6 +1,8 @@
 /** Within this distance from the end, in pixels, the list counts as scrolled to its end. */
 const NEAR_PX = 24;
 const LEAST_PEEK_PX = 88;
+/** A lower list has no room for an answer below a message near its top, so it always shows its end. */
+const LEAST_HEIGHT_PX = 240;
 
 /**
  * Scrolls a conversation. At the end it follows new content; after scrolling up it stays where it is. A
@@ -45,7 +47,8 @@ export function keepScrolledToEnd(
     const start = latest?.getBoundingClientRect().top ?? 0;
     const { bottom, height: length } = column.getBoundingClientRect();
     const belowAnchor = bottom - room - start;
-    const forAnswer = latest ? height - peek - belowAnchor : 0;
+    const isLow = height < LEAST_HEIGHT_PX;
+    const forAnswer = latest && !isLow ? height - peek - belowAnchor : 0;
     // When something below is removed, its room stays free, so that the text above doesn't move.
     const wasFilled = lastTop + height - (length - room);
     // A larger window shows more of the older messages instead.
@@ -53,19 +56,23 @@ export function keepScrolledToEnd(
     lastWindowHeight = window.innerHeight;
     const freed = isSameWindow ? Math.max(0, height - lastHeight) : 0;
     const most = isHeld ? height : room + freed;
-    const needed = Math.max(0, forAnswer, isNew || !latest ? 0 : Math.min(wasFilled, most));
+    const needed = Math.max(
+      0,
+      forAnswer,
+      isNew || !latest || isLow ? 0 : Math.min(wasFilled, most),
+    );
     lastHeight = height;
     if (needed !== room) {
       room = needed;
       column.style.paddingBottom = `${room}px`;
     }
-    if (isNew && latest) {
+    if (isNew && latest && !isLow) {
       scrollTo(viewport.scrollTop + start - viewport.getBoundingClientRect().top - peek);
       tell(distance() <= NEAR_PX);
     } else if (isHeld) {
       scrollTo(lastTop);
       tell(distance() <= NEAR_PX);
-    } else if (isAtEnd) {
+    } else if (isAtEnd || isNew) {
       toEnd();
     } else {
       // A list that gets shorter while it shows its start reports no scrolling.
