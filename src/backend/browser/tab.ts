@@ -2,6 +2,7 @@ const KEY = 'morlavex.tab';
 const lockOf = (id: string) => `morlavex.tab:${id}`;
 /** A reloaded page waits this long for the lock of the page before it. */
 const RELEASED_WITHIN_MS = 1000;
+const RETRY_MS = 50;
 
 /**
  * The id of this tab, which stays the same when the tab is loaded again. A duplicated tab starts with a
@@ -19,12 +20,25 @@ async function claimId() {
 }
 
 /** Locks the id until this page goes. Answers false when another tab has it. */
-const hold = (id: string) =>
+async function hold(id: string) {
+  const start = performance.now();
+  while (!(await lockNow(id))) {
+    if (performance.now() - start > RELEASED_WITHIN_MS) return false;
+    await new Promise((goOn) => setTimeout(goOn, RETRY_MS));
+  }
+  return true;
+}
+
+/**
+ * Locks the id if it is free. The browser refuses a request that it answers while the page is paused, for
+ * example while the page opens another tab. Without its lock, two tabs would get the same id.
+ */
+const lockNow = (id: string) =>
   new Promise<boolean>((answer) => {
     navigator.locks
-      .request(lockOf(id), { signal: AbortSignal.timeout(RELEASED_WITHIN_MS) }, () => {
-        answer(true);
-        return new Promise(() => {});
+      .request(lockOf(id), { ifAvailable: true }, (lock) => {
+        answer(lock !== null);
+        return lock && new Promise(() => {});
       })
       .catch(() => answer(false));
   });
