@@ -1,5 +1,5 @@
 import { CircleAlert, LogOut, RefreshCw } from 'lucide-react';
-import { lazy, type ReactNode, Suspense, useState } from 'react';
+import { lazy, type ReactNode, Suspense, useEffect, useState } from 'react';
 import { Button } from '../../ui/button.tsx';
 import { CrashGuard } from '../../ui/crash-guard.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
@@ -9,16 +9,29 @@ import styles from './desktop-auth-screen.module.css';
 import logo from './morlavex-logo-transparent.png';
 import { SignInForm } from './sign-in-form.tsx';
 
-/**
- * The animated background is loaded later: it takes time, and remembered accounts are signed in before.
- */
-const BACKDROP_DELAY = 300;
+const DesktopAuthWarpBackground = lazy(async () => ({
+  default: (await import('./desktop-auth-warp-background.tsx')).DesktopAuthWarpBackground,
+}));
 
-const Backdrop = lazy(async () => {
-  await new Promise((done) => setTimeout(done, BACKDROP_DELAY));
-  const { DesktopAuthWarpBackground } = await import('./desktop-auth-warp-background.tsx');
-  return { default: DesktopAuthWarpBackground };
-});
+const BACKDROP_DELAY_MS = 300;
+/** A remembered account is signed in before. Drawing the pattern meanwhile would slow that down. */
+const BACKDROP_DELAY_WHILE_CHECKING_MS = 3000;
+let isBackdropShown = false;
+
+/** The animated background, which takes time to load and to draw. Once shown, it stays. */
+function Backdrop({ isChecking }: { isChecking: boolean }) {
+  const [isShown, setShown] = useState(isBackdropShown);
+  useEffect(() => {
+    const show = () => {
+      isBackdropShown = true;
+      setShown(true);
+    };
+    const delay = isChecking ? BACKDROP_DELAY_WHILE_CHECKING_MS : BACKDROP_DELAY_MS;
+    const timer = setTimeout(show, delay);
+    return () => clearTimeout(timer);
+  }, [isChecking]);
+  return isShown && <DesktopAuthWarpBackground />;
+}
 
 /** The sign-in screen, which covers the window until the account is ready. */
 export function DesktopAuthScreen(props: DesktopAuthScreenProps) {
@@ -29,7 +42,7 @@ export function DesktopAuthScreen(props: DesktopAuthScreenProps) {
     <main className={styles.screen} data-canvas-theme="dark" data-testid="sign-in-screen">
       <CrashGuard instead={null}>
         <Suspense fallback={null}>
-          <Backdrop />
+          <Backdrop isChecking={phase === 'checking_session'} />
         </Suspense>
       </CrashGuard>
       <div
