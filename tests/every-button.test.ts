@@ -75,8 +75,13 @@ beforeAll(() => {
   });
 });
 
-/** The buttons found so far. This one only explains, and does that before it is pressed. */
-const found = new Set<string>([testId('mcp-connect-access')]);
+/** The buttons found so far. */
+const found = new Set<string>([
+  // Only explains, and does that before it is pressed.
+  testId('mcp-connect-access'),
+  // Is there for a moment, until the card says what it lacks.
+  testId('generation-cancel'),
+]);
 
 /** Of what comes in lists, one stands for all. */
 const families = [
@@ -102,11 +107,17 @@ interface Found {
   button: string;
 }
 
-/** Whoever signs out leaves the projects behind whose buttons are known by then. */
-const isWayOut = ({ button }: Found) => button === testId('sign-out');
+const restart = testId('restart-now');
+
+/**
+ * Whoever signs out leaves the projects behind whose buttons are known by then, and a restart brings back
+ * the cards that were deleted.
+ */
+const isWayOut = ({ button }: Found) => [testId('sign-out'), restart].includes(button);
 
 /** These take their neighbours away, and are pressed after them. */
-const isWayBack = ({ button }: Found) => /close|cancel|dismiss|later|keep/.test(button);
+const isWayBack = ({ button }: Found) =>
+  /close|cancel|dismiss|later|keep/.test(button) || button === testId('topbar-settings-save');
 
 test('what does nothing is found: a button, and a menu entry that only closes its menu', async () => {
   const { window } = running.application;
@@ -122,7 +133,7 @@ test('what does nothing is found: a button, and a menu entry that only closes it
   expect(await doesSomething('[data-testid="idle"]')).toBe(false);
 
   await window.getByTestId('canvas-node').click({ button: 'right' });
-  expect(await doesMoreThanClose('[data-testid="idle"]')).toBe(false);
+  expect(await doesMoreThanClose('[data-testid="idle"]', 1_000)).toBe(false);
   await startAnew();
 });
 
@@ -156,16 +167,20 @@ test('every button does something', { timeout: 600_000 }, async () => {
       pressed += 1;
       if (!isUseful) idle.push([...way, button].join(' → '));
       const news = await findNew([...way, button]);
-      waysOut.push(...news.filter(isWayOut));
+      waysOut.unshift(...news.filter(isWayOut));
       waiting.push(...news.filter((one) => !isWayOut(one)));
     }
   }
 });
 
+/** The buttons that the last press has left visible. */
+let shown: string[] = [];
+
 /** The buttons that nobody has found before, the first to be pressed at the end. */
 async function findNew(way: Way): Promise<Found[]> {
   const news: Found[] = [];
-  for (const button of await visibleButtons()) {
+  shown = await visibleButtons();
+  for (const button of shown) {
     if (found.has(kindOf(button))) continue;
     found.add(kindOf(button));
     news.push({ way, button });
@@ -174,11 +189,12 @@ async function findNew(way: Way): Promise<Found[]> {
 }
 
 /**
- * Whether the button does something. Undefined if it has gone by itself, as the one that cancels a
- * generation does.
+ * Whether the button does something. Undefined if it has gone by itself.
  */
 async function tryOut({ way, button }: Found) {
-  if (!(await reach(way, button))) return undefined;
+  const isThere = await reach(way, button);
+  shown = [];
+  if (!isThere) return undefined;
   try {
     return (await doesSomething(button)) || (await doesSomethingAnew(way, button));
   } catch (error) {
@@ -192,7 +208,7 @@ async function reach(way: Way, button?: string) {
   await holdAnswers([...way, button].includes(stopsAnswer));
   const { window } = running.application;
   if (button) {
-    if ((await visibleButtons()).includes(button)) return true;
+    if (shown.includes(button) && (await find(button).isVisible())) return true;
     // Perhaps only a menu is in the way.
     await window.keyboard.press('Escape');
     if ((await visibleButtons()).includes(button)) return true;
@@ -254,6 +270,9 @@ async function startAnew() {
 /** Answers whether nothing is left. */
 async function clearCanvas(patience = 30_000) {
   const { window } = running.application;
+  // No key closes this window.
+  const closeProviders = window.getByTestId('api-provider-close');
+  if (await closeProviders.isVisible()) await closeProviders.click();
   for (const end = Date.now() + patience; Date.now() < end; ) {
     for (const key of ['Escape', 'Escape', 'Control+a', 'Delete']) await window.keyboard.press(key);
     await window.evaluate(MOVE_BACK);
@@ -274,20 +293,27 @@ const MOVE_BACK = `{
 
 async function reload() {
   const { window } = running.application;
-  const loaded = window.waitForEvent('load');
   // Whatever was switched on goes off again. The page reloads itself: from outside it would be closed.
-  await window.evaluate(`for (const key of Object.keys(localStorage)) {
-    if (key.startsWith('morlavex-')) localStorage.removeItem(key);
-  }
-  setTimeout(() => location.reload());`);
-  await loaded;
-  const canvas = window.locator('[data-testid="canvas"][aria-busy="false"]');
-  const signIn = window.getByLabel('Password');
-  await canvas.or(signIn).first().waitFor();
+  await loadAnew(() =>
+    window.evaluate(`for (const key of Object.keys(localStorage)) {
+      if (key.startsWith('morlavex-')) localStorage.removeItem(key);
+    }
+    setTimeout(() => location.reload());`),
+  );
   // The way out has been pressed as well.
-  if (!(await signIn.isVisible())) return;
+  if (!(await window.getByLabel('Password').isVisible())) return;
   await signUp(window, `${crypto.randomUUID()}@example.com`);
   hasAgreed = false;
+}
+
+/** Does what makes the page load itself, and waits until it can be used again. */
+async function loadAnew(cause: () => Promise<unknown>) {
+  const { window } = running.application;
+  const loaded = window.waitForEvent('load');
+  await cause();
+  await loaded;
+  const canvas = window.locator('[data-testid="canvas"][aria-busy="false"]');
+  await canvas.or(window.getByLabel('Password')).first().waitFor();
 }
 
 function testId(id: string) {
@@ -306,9 +332,14 @@ const pointAt = (button: string) => find(button).hover({ force: true });
 async function press(button: string) {
   if (button === agreement && hasAgreed) return;
   await pointAt(button);
+  await click(button);
+}
+
+async function click(button: string) {
   // One click on a name selects what it belongs to. It says how to edit it.
   const isName = (await find(button).getAttribute('title'))?.startsWith('Double-click');
-  await find(button).click({ clickCount: isName ? 2 : 1 });
+  const act = () => find(button).click({ clickCount: isName ? 2 : 1 });
+  await (button === restart ? loadAnew(act) : act());
   hasAgreed ||= button === agreement;
 }
 
@@ -361,28 +392,30 @@ async function doesSomething(button: string) {
   const opensMenu = (await find(button).getAttribute('aria-haspopup')) !== null;
   if (button.includes('context-menu-item') && !opensMenu && !clipboardEntries.includes(button))
     return doesMoreThanClose(button);
-  // What opens a menu may do so as soon as the pointer is there.
-  if (!opensMenu) await pointAt(button);
   const { window } = running.application;
-  await window.evaluate(`(${WATCH})(${JSON.stringify(button)})`);
+  const watch = () => window.evaluate(`(${WATCH})(${JSON.stringify(button)})`);
   asksForFile = false;
-  await press(button);
+  // What opens a menu may do so as soon as the pointer is there.
+  if (opensMenu) await watch();
+  await pointAt(button);
+  if (!opensMenu) await watch();
+  await click(button);
   // A page that was left has changed as well.
   return happens(() => window.evaluate<boolean>('globalThis.watch?.hasChanged() ?? true'));
 }
 
 /** Every menu closes when an entry is pressed: what counts is what is different then. */
-async function doesMoreThanClose(entry: string) {
+async function doesMoreThanClose(entry: string, patience?: number) {
   const before = await appearance();
   asksForFile = false;
   await press(entry);
   const { window } = running.application;
   await expect.poll(() => window.getByRole('menu').count()).toBe(0);
-  return happens(async () => (await appearance()) !== before);
+  return happens(async () => (await appearance()) !== before, patience);
 }
 
-async function happens(hasHappened: () => Promise<boolean>) {
-  for (const end = Date.now() + PATIENCE_MS; Date.now() < end; await pause(20)) {
+async function happens(hasHappened: () => Promise<boolean>, patience = PATIENCE_MS) {
+  for (const end = Date.now() + patience; Date.now() < end; await pause(20)) {
     // Fails while another page is being loaded.
     if (asksForFile || (await hasHappened().catch(() => false))) return true;
   }
