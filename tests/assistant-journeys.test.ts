@@ -1,19 +1,25 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { drawClips } from './fixtures/draw-clips.ts';
 import { clipPath } from './fixtures/pictures.ts';
 import { startApplication, submissions } from './kit/application.ts';
 import { makeNode } from './kit/make-node.ts';
+import { signUpAnew } from './kit/new-account.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const PATIENCE = { timeout: 60_000 };
 const running = runApplication({
-  isSignedIn: true,
+  isShared: true,
   prepare({ env, folder }) {
     env.MORLAVEX_SANDBOX_DIALOGS = join(folder, 'dialogs');
     env.MORLAVEX_SANDBOX_MICROPHONE = '1';
   },
+});
+
+let email: string;
+beforeEach(async () => {
+  email = await signUpAnew(running.application.window);
 });
 
 const find = (testId: string) => running.application.window.getByTestId(testId);
@@ -24,6 +30,8 @@ const press = async (...keys: string[]) => {
 };
 const answer = () => running.application.window.getByRole('log');
 const atRest = () => find('new-agent-send-button').waitFor(PATIENCE);
+
+const boats = () => submissions(running.profile, 'A paper boat in the rain');
 
 async function ask(words: string) {
   await find('new-agent-prompt-input').fill(words);
@@ -56,6 +64,7 @@ test('a question about a document and a clip is answered from what is in them', 
 }, 120_000);
 
 test('a run goes on after the application was closed in its middle, and makes its picture once', async () => {
+  const before = await boats();
   await find('ask-morly-button').click();
   await ask('sandbox:one-picture');
   await find('new-agent-agree').click();
@@ -70,11 +79,12 @@ test('a run goes on after the application was closed in its middle, and makes it
   await find('new-agent-generation-approve').click(PATIENCE);
   await answer().getByText('Your picture is ready.').waitFor(PATIENCE);
   await expect.poll(() => find('canvas-node').count()).toBe(1);
-  expect(await submissions(running.profile, 'A paper boat in the rain')).toBe(1);
+  expect(await boats()).toBe(before + 1);
 }, 180_000);
 
 test('a question waits for its answer while its person is signed out', async () => {
   const { window } = running.application;
+  const before = await boats();
   await find('ask-morly-button').click();
   await ask('sandbox:one-picture');
   await find('new-agent-agree').click();
@@ -82,14 +92,14 @@ test('a question waits for its answer while its person is signed out', async () 
   await find('new-agent-close').click();
   await find('account-button').click();
   await find('sign-out').click();
-  await window.getByLabel('Email').fill('ada@example.com');
+  await window.getByLabel('Email').fill(email);
   await window.getByLabel('Password').fill('lovelace');
   await find('sign-in-submit').click();
   await find('ask-morly-questions').waitFor(PATIENCE);
   await find('ask-morly-button').click();
   await find('new-agent-generation-approve').click();
   await answer().getByText('Your picture is ready.').waitFor(PATIENCE);
-  expect(await submissions(running.profile, 'A paper boat in the rain')).toBe(1);
+  expect(await boats()).toBe(before + 1);
 }, 180_000);
 
 test('a conversation comes back as it was left: edited, with all its words and its last error', async () => {

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { signUp } from './application.ts';
 
-/** Signs out whoever is there, and creates an account that nobody has used. */
+/** Signs out whoever is there, and creates an account that nobody has used. Returns its address. */
 export async function signUpAnew(window: Page) {
   const account = window.getByTestId('account-button');
   const password = window.getByLabel('Password');
@@ -10,5 +10,7 @@ export async function signUpAnew(window: Page) {
     await account.click();
     await window.getByTestId('sign-out').click();
   }
-  await signUp(window, `${crypto.randomUUID()}@example.com`);
+  const email = `${crypto.randomUUID()}@example.com`;
+  await signUp(window, email);
+  return email;
 }
