@@ -13,6 +13,11 @@ export interface CanvasDraft {
   title?: string;
   viewport?: Viewport;
   callouts?: { nextCalloutNumber: number; calloutSuffixCursor: Record<string, number> };
+  /**
+   * The saved state of what this change was the first to replace. It tells these changes from those that
+   * another window has saved since. Undefined when that state isn't known.
+   */
+  replaced?: Omit<CanvasDraft, 'replaced'>;
 }
 
 /**
@@ -32,6 +37,8 @@ export interface DraftStart {
    * saved project.
    */
   isWhole: boolean;
+  /** The opening whose draft is part of this one, and is no longer needed. */
+  continues?: string;
 }
 
 /** The changes that one opening of a canvas made since its last save, the oldest first. */

@@ -29,7 +29,11 @@ export const projectRequests = {
         workflowId: filledText,
         opening: fields({ id: filledText, version: z.int() }),
         draft: anyObject,
-        start: fields({ base: savedState.optional(), isWhole: z.boolean() }).optional(),
+        start: fields({
+          base: savedState.optional(),
+          isWhole: z.boolean(),
+          continues: text.optional(),
+        }).optional(),
       });
     },
     answer: typed<Done>(),
@@ -46,7 +50,7 @@ export const projectRequests = {
     delivery: repeatable,
   },
   'discard-draft': {
-    payload: ({ fields, text }) => fields({ workflowId: text }),
+    payload: ({ fields, text }) => fields({ workflowId: text, openingId: text.optional() }),
     answer: typed<Done>(),
     delivery: repeatable,
   },

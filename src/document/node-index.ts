@@ -13,3 +13,12 @@ export function indexNodes(nodes: readonly WorkflowNode[]): NodeIndex {
   }
   return index;
 }
+
+/** The nodes, with the known objects in place of equal ones. Whoever compares them sees no change then. */
+export function reuseNodes(known: readonly WorkflowNode[], nodes: readonly WorkflowNode[]) {
+  const index = indexNodes(known);
+  return nodes.map((node) => {
+    const same = index.get(node.id);
+    return same && JSON.stringify(same) === JSON.stringify(node) ? same : node;
+  });
+}

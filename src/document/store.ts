@@ -16,7 +16,7 @@ import {
   rememberAgentEdit,
   undo,
 } from './history.ts';
-import { indexNodes } from './node-index.ts';
+import { indexNodes, reuseNodes } from './node-index.ts';
 import { keepRun } from './results/keep-run.ts';
 
 export interface Connection {
@@ -219,19 +219,22 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
      * Takes over the state in which another tab has saved the open project. The view and the selection
      * stay. Undo can't go back behind it.
      */
-    adopt({ viewport: _, ...document }: CanvasDocument, revision: number) {
+    adopt(
+      { viewport: _, ...document }: CanvasDocument,
+      saved: { workflowId: string; revision: number },
+    ) {
       const { nodes: before, selectedNodeIds, version } = getState();
       const known = indexNodes(before);
-      const nodes = document.nodes.map((saved) => {
+      const running = document.nodes.map((saved) => {
         const shown = known.get(saved.id);
-        const node = shown ? keepRun(shown, saved) : saved;
-        return JSON.stringify(shown) === JSON.stringify(node) ? shown! : node;
+        return shown ? keepRun(shown, saved) : saved;
       });
+      const nodes = reuseNodes(before, running);
       const index = indexNodes(nodes);
       setState({
         ...document,
         nodes,
-        revision,
+        ...saved,
         savedVersion: version,
         history: EMPTY_HISTORY,
         selectedNodeIds: selectedNodeIds.filter((id) => index.has(id)),
@@ -240,8 +243,8 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
 
     /** Restores changes that were never saved. They still count as unsaved. */
     restore(document: CanvasDocument) {
-      const { version } = getState();
-      setState({ ...document, version: version + 1 });
+      const { version, nodes } = getState();
+      setState({ ...document, nodes: reuseNodes(nodes, document.nodes), version: version + 1 });
     },
 
     /** Called after a save, with the project that was created or changed. */

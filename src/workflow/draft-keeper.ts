@@ -3,7 +3,7 @@ import { messageOf } from '../../shared/failure.ts';
 import type { Opening } from '../../shared/opening.ts';
 import { type CanvasDocument, EMPTY_DOCUMENT } from '../document/document.ts';
 import type { Canvas, CanvasState } from '../document/store.ts';
-import { draftOf } from './draft.ts';
+import { draftOf, findReplaced } from './draft.ts';
 
 export interface DraftFolder {
   appendDraft(change: {
@@ -12,14 +12,16 @@ export interface DraftFolder {
     draft: CanvasDraft;
     start?: DraftStart;
   }): Promise<unknown>;
-  discardDraft(workflowId: string): Promise<unknown>;
+  /** With the id of an opening, that one's draft is removed too, even if another tab wrote it. */
+  discardDraft(workflowId: string, openingId?: string): Promise<unknown>;
 }
 
 /** The state that a draft is based on: the canvas as it was opened or last saved. */
 interface DraftBase {
   workflowId: string;
   openingId: string;
-  document: CanvasDocument;
+  /** The saved canvas. Undefined if it isn't known, since another version was saved in its place. */
+  saved?: CanvasDocument;
   version: number;
   start: DraftStart;
 }
@@ -36,6 +38,8 @@ export function createDraftKeeper(
 ) {
   /** The canvas as the draft contains it. Undefined before the first change and after an error. */
   let kept: CanvasState | undefined;
+  /** The parts of the saved canvas that the draft contains beside the changes. */
+  const told = new Set<string>();
   /** Whether the last write to the draft has worked. */
   let isTaken = Promise.resolve(true);
 
@@ -59,12 +63,17 @@ export function createDraftKeeper(
   }
 
   async function append(before: CanvasState | undefined, now: CanvasState): Promise<boolean> {
-    const { workflowId, openingId, document, start } = draftBase;
+    const { workflowId, openingId, saved, start } = draftBase;
+    if (!before) told.clear();
+    const known = (!start.isWhole && saved) || EMPTY_DOCUMENT;
     try {
       await folder.appendDraft({
         workflowId,
         opening: { id: openingId, version: now.version },
-        draft: draftOf(before ?? (start.isWhole ? EMPTY_DOCUMENT : document), now),
+        draft: {
+          ...draftOf(before ?? known, now),
+          replaced: saved && findReplaced(saved, now, told),
+        },
         ...(!before && { start }),
       });
       if (draftBase.openingId === openingId) reportChangesKept(true);
@@ -83,8 +92,13 @@ export function createDraftKeeper(
   return {
     keep,
 
-    /** The canvas as it was opened or last saved. Undefined if that isn't certain. */
-    savedCanvas: () => (draftBase.start.isWhole ? undefined : draftBase.document),
+    savedCanvas: () => draftBase.saved,
+
+    /** Called when the project's file doesn't continue the saved canvas. */
+    forgetSavedCanvas() {
+      draftBase = { ...draftBase, saved: undefined };
+      kept = undefined;
+    },
 
     begin(next: DraftBase) {
       draftBase = next;
@@ -92,11 +106,18 @@ export function createDraftKeeper(
       reportChangesKept(true);
     },
 
+    /** The next draft contains that of an earlier opening. */
+    continue(openingId: string) {
+      draftBase = { ...draftBase, start: { ...draftBase.start, continues: openingId } };
+      kept = undefined;
+    },
+
     /** Called after a save. The draft now starts from the saved canvas. */
     saved(next: DraftBase) {
       draftBase = next;
+      told.clear();
       // The draft doesn't know yet that the canvas was emptied, so it begins anew.
-      if (next.document.nodes.length === 0) kept = undefined;
+      if (next.saved?.nodes.length === 0) kept = undefined;
       if (next.version === canvas.getState().version) reportChangesKept(true);
       else keep();
     },

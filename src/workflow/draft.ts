@@ -1,9 +1,10 @@
 import type { CanvasDraft, KeptDraft } from '../../shared/draft.ts';
 import { textOf } from '../../shared/fields.ts';
-import { openingThatSaved } from '../../shared/opening.ts';
+import { isMadeFrom, openingThatSaved, versionSavedBy } from '../../shared/opening.ts';
 import { type CanvasDocument, EMPTY_DOCUMENT } from '../document/document.ts';
 import { readDocument, readDraft } from '../document/files/read-document.ts';
 import { indexNodes } from '../document/node-index.ts';
+import { joinChanges } from './join-changes.ts';
 import { isSame } from './join-nodes.ts';
 import { writeProject } from './project-file.ts';
 
@@ -24,11 +25,46 @@ export function draftOf(before: CanvasDocument, after: CanvasDocument): CanvasDr
   };
 }
 
+/**
+ * The saved state of everything that has changed since, without what is in `told` already: ids of nodes,
+ * and names of the other parts. Adds the rest to `told`.
+ */
+export function findReplaced(saved: CanvasDocument, now: CanvasDocument, told: Set<string>) {
+  const isNews = (name: string) => !told.has(name) && told.add(name);
+  const { nodes = [], viewport: _, ...others } = draftOf(now, saved);
+  return {
+    ...Object.fromEntries(Object.entries(others).filter(([name]) => isNews(name))),
+    nodes: nodes.filter(({ id }) => isNews(id)),
+  };
+}
+
 function applyDraft(document: CanvasDocument, draft: CanvasDraft): CanvasDocument {
-  const { nodes = [], order, ...rest } = readDraft(draft);
+  const { nodes = [], order, replaced: _, ...rest } = readDraft(draft);
+  // Without an order, the draft has neither added nor removed nodes, but another window may have.
   const index = new Map([...document.nodes, ...nodes].map((node) => [node.id, node]));
-  const ids = order ?? document.nodes.map(({ id }) => id);
+  const ids = order ?? [...index.keys()];
   return { ...document, ...rest, nodes: ids.flatMap((id) => index.get(id) ?? []) };
+}
+
+/**
+ * The canvas without those changes of its draft that the stored project lacks. Undefined if the draft doesn't
+ * know what it has changed.
+ */
+function undoDraft(
+  canvas: CanvasDocument,
+  { changes, openingId }: KeptDraft,
+  stored: Record<string, unknown>,
+) {
+  if (changes.some(({ draft }) => !draft.replaced)) return undefined;
+  const saved = changes.reduceRight(
+    (earlier, { draft }) => applyDraft(earlier, draft.replaced ?? {}),
+    canvas,
+  );
+  // The window may have ended before it heard that its last changes were saved.
+  const known = versionSavedBy(openingId, stored) ?? 0;
+  return changes
+    .filter(({ version }) => version <= known)
+    .reduce((later, { draft }) => applyDraft(later, draft), saved);
 }
 
 /** The canvas from a draft that contains all of it, without a project. */
@@ -51,16 +87,20 @@ export function restoreDraft(
   draft: KeptDraft,
 ): Restored | undefined {
   const later = changesSince(stored, draft);
-  const isChangedElsewhere = !later;
   const missing = later ?? draft.changes;
   if (missing.length === 0) return undefined;
   const isAll = missing.length === draft.changes.length;
-  const canvas =
+  const own =
     draft.isWhole && isAll
       ? wholeCanvas(draft)
       : missing.reduce((changed, change) => applyDraft(changed, change.draft), document);
-  if (isChangedElsewhere && hasSameContent(canvas, document)) return undefined;
-  return { canvas, isChangedElsewhere };
+  if (later) return { canvas: own, isChangedElsewhere: false };
+  const saved =
+    draft.base && isMadeFrom(draft.base, stored) ? undoDraft(own, draft, stored) : undefined;
+  const joined = saved && joinChanges(saved, own, document);
+  const canvas = joined ?? own;
+  if (hasSameContent(canvas, document)) return undefined;
+  return { canvas, isChangedElsewhere: !joined };
 }
 
 /** Whether two canvases differ in no more than the part of them that is in view. */

@@ -65,6 +65,30 @@ test('a result that arrives here joins what another tab does meanwhile, also to 
   expect(join(canvas, [arrived(1)], [{ kind: 'remove', ids: ['a'] }])).toBeUndefined();
 });
 
+test('a card moved in both tabs and a project renamed in both are no reason to ask', () => {
+  const rename = (title: string): CanvasChange => ({ kind: 'title', title });
+  const joined = join(
+    canvas,
+    [patch('b', { x: 1 }), rename('Herons')],
+    [patch('b', { x: 2, prompt: 'A heron' }), rename('Cranes')],
+  );
+  expect(joined).toMatchObject({ title: 'Herons' });
+  expect(joined?.nodes[1]).toMatchObject({ x: 1, prompt: 'A heron' });
+});
+
+test('a result joins the settings that another tab has changed, and its own copy there', () => {
+  const settings = patch('a', { aspectRatio: '1:1', carouselIndex: 0 });
+  expect(join(canvas, [settings], [arrived(1)])?.nodes[0]).toMatchObject({
+    aspectRatio: '1:1',
+    resultUrl: '/library/fox.png?t=1',
+  });
+  const measured = patch('a', { resultUrl: '/library/fox.png?t=2', resultAspectRatio: '1/1' });
+  expect(join(canvas, [arrived(1)], [measured])).toBeDefined();
+  expect(
+    join(canvas, [arrived(1)], [patch('a', { resultUrl: '/library/owl.png' })]),
+  ).toBeUndefined();
+});
+
 test('groups of two tabs come together, and nothing refers to a deleted node', () => {
   const grouped = join(canvas, [group('mine', ['a', 'b'])], [group('theirs', ['c', 'd'])]);
   expect(grouped?.groups).toMatchObject([{ nodeIds: ['a', 'b'] }, { nodeIds: ['c', 'd'] }]);

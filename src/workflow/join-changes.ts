@@ -68,7 +68,8 @@ export function joinChanges(
     nodes.map((node) => (isTaken(node) ? { ...node, calloutCode: undefined } : node)),
   );
   const all = {
-    title: choose(before.title, own.title, theirs.title),
+    // If both tabs have renamed the project, the name that is saved last counts.
+    title: before.title === own.title ? theirs.title : own.title,
     nodes: coded.nodes,
     groups,
     callouts: coded.state,

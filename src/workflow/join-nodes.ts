@@ -1,22 +1,37 @@
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { resultUrlsOf } from '../document/results/image-results.ts';
 import { mediaUrlKey } from '../document/results/media-key.ts';
 
 type Field = keyof WorkflowNode;
 type Fields = readonly Field[];
 
-/** Where a node stands and belongs. The fields of one list are changed together. */
-const ARRANGEMENT: readonly Fields[] = [
-  ['x', 'y'],
-  ['customWidth'],
-  ['groupId'],
-  ['parentIds'],
-  ['frameInputs'],
+/** Where a node stands and belongs. */
+const ARRANGEMENT: Fields = ['x', 'y', 'customWidth', 'groupId', 'parentIds', 'frameInputs'];
+
+const RESULTS: Fields = [
+  ...(['resultUrl', 'resultUrls', 'resultAspectRatio', 'resultAspectRatios'] as const),
+  ...(['carouselSettings', 'lastVideoGenerationSettings', 'lastFrame', 'inputUrl'] as const),
+  ...(['isUploadedAsset', 'uploadedAssetMimeType', 'isEditedAsset'] as const),
+  ...(['providerGeneration', 'resultGenerations', 'generationInputs'] as const),
 ];
 
-const WORDS: readonly Fields[] = [
-  ['title'],
-  ['prompt', 'promptImproved', 'lastImprovedPrompt'],
-  ['isPromptExpanded'],
+type Source = 'own' | 'other' | undefined;
+
+/**
+ * The parts of a node that tabs can change independently, with the version that counts when both have
+ * changed the part. Undefined if the person has to decide. What is missing here is one part: the settings.
+ */
+const PARTS: readonly { fields: Fields; ofBoth?(versions: NodeVersions): Source }[] = [
+  { fields: ['x', 'y'], ofBoth: () => 'own' },
+  { fields: ['customWidth'], ofBoth: () => 'own' },
+  { fields: ['isPromptExpanded'], ofBoth: () => 'own' },
+  { fields: ['carouselIndex'], ofBoth: () => 'own' },
+  { fields: ['title'] },
+  { fields: ['prompt', 'promptImproved', 'lastImprovedPrompt'] },
+  { fields: ['groupId'] },
+  { fields: ['parentIds'] },
+  { fields: ['frameInputs'] },
+  { fields: RESULTS, ofBoth: findAllResults },
 ];
 
 /** The fields that tell one run of a node from another. */
@@ -41,17 +56,19 @@ interface NodeVersions {
 
 /**
  * What the other tab has changed about a node. Undefined if both tabs have changed the same thing in
- * different ways. All fields that no list names are one thing: the settings with the results.
+ * different ways.
  */
 export function findOtherChanges(versions: NodeVersions): Partial<WorkflowNode> | undefined {
   const { own, other } = versions;
-  const separate = [...ARRANGEMENT, ...WORDS];
-  const parts = [...separate, fieldsWithout([...separate.flat(), ...RUN, ...PROGRESS], versions)];
-  const sources = parts.map((fields) => findSource(fields, versions));
+  const named = [...PARTS.flatMap(({ fields }) => fields), ...RUN, ...PROGRESS];
+  const parts = [...PARTS, { fields: fieldsWithout(named, versions) }];
+  const sources = parts.map(
+    ({ fields, ofBoth }) => findSource(fields, versions) ?? ofBoth?.(versions),
+  );
   const runSource = findRunSource(versions);
   if (!runSource || sources.includes(undefined)) return undefined;
   const taken = [
-    ...parts.filter((_, index) => sources[index] === 'other').flat(),
+    ...parts.flatMap(({ fields }, index) => (sources[index] === 'other' ? fields : [])),
     ...(runSource === 'other' ? [...RUN, ...PROGRESS] : []),
   ];
   const changes: Partial<WorkflowNode> = Object.fromEntries(
@@ -65,11 +82,11 @@ export function findOtherChanges(versions: NodeVersions): Partial<WorkflowNode> 
 
 /** Whether nothing would be lost with this version of a node that another tab has deleted. */
 export const isOnlyArranged = (before: WorkflowNode, version: WorkflowNode) =>
-  fieldsWithout([...ARRANGEMENT.flat(), ...PROGRESS], { before, version }).every((field) =>
+  fieldsWithout([...ARRANGEMENT, ...PROGRESS], { before, version }).every((field) =>
     isSame(before[field], version[field]),
   );
 
-function findSource(fields: Fields, { before, own, other }: NodeVersions) {
+function findSource(fields: Fields, { before, own, other }: NodeVersions): Source {
   const changedBy = (version: WorkflowNode) =>
     fields.filter((field) => !isSame(before[field], version[field]));
   const isAgreed = (field: Field) => isSame(own[field], other[field]);
@@ -77,7 +94,17 @@ function findSource(fields: Fields, { before, own, other }: NodeVersions) {
   return changedBy(own).every(isAgreed) ? 'other' : undefined;
 }
 
-function findRunSource(versions: NodeVersions) {
+/** The version with all results of the other one. Both tabs may have waited for the same order. */
+function findAllResults({ own, other }: NodeVersions): Source {
+  const hasAllOf = (one: WorkflowNode, another: WorkflowNode) => {
+    const keys = resultUrlsOf(one).map(mediaUrlKey);
+    return resultUrlsOf(another).every((url) => keys.includes(mediaUrlKey(url)));
+  };
+  if (hasAllOf(own, other)) return 'own';
+  return hasAllOf(other, own) ? 'other' : undefined;
+}
+
+function findRunSource(versions: NodeVersions): Source {
   const source = findSource(RUN, versions);
   if (source) return source;
   // Both tabs may have added the result of the same run, or one of them has started another.

@@ -1,9 +1,10 @@
+import { pause } from '../../shared/pause.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import type { Canvas } from '../document/store.ts';
 import { wholeCanvas } from './draft.ts';
 import { getLastWorkflowId } from './last-project.ts';
 import type { OpenCanvas } from './open-canvas.ts';
-import { isDamaged, type ProjectLibrary } from './project-library.ts';
+import { isAway, isDamaged, type ProjectLibrary } from './project-library.ts';
 import type { StoredProjects } from './stored-projects.ts';
 
 const IS_DAMAGED =
@@ -12,6 +13,8 @@ const IS_IN_LIST =
   'You began here before your last project was open. It is in the list of projects.';
 const COMES_BACK =
   'You began here before your last canvas was open. It comes back when Morlavex starts again.';
+const OPENS_LATER = 'Your projects can’t be reached. The last one opens as soon as they can.';
+const TRY_AGAIN_MS = 1000;
 /** The most projects to try at the start until one can be opened. */
 const MOST_TRIED = 5;
 
@@ -26,7 +29,7 @@ export function createLastCanvas(
   projects: StoredProjects,
   tell: (sentence: string) => void,
 ) {
-  return async function openLastCanvas(accountId: string, isAwaited: () => boolean) {
+  async function openLastCanvas(accountId: string, isAwaited: () => boolean) {
     const last = getLastWorkflowId(accountId);
     const begun = opened.projectId();
     let isLastDamaged = false;
@@ -39,13 +42,14 @@ export function createLastCanvas(
       return isUntouched;
     }
 
-    /** Answers false when the project can't be read, so that the next one is tried. */
+    /** Answers false when the project is missing or damaged, so that the next one is tried. */
     async function openProject(workflowId: string) {
       try {
         const project = await projects.readToOpen(workflowId);
         if (mayShow(IS_IN_LIST)) await projects.show(project);
         return true;
       } catch (error) {
+        if (isAway(error)) throw error;
         if (workflowId === last) isLastDamaged = isDamaged(error);
         return false;
       }
@@ -60,7 +64,7 @@ export function createLastCanvas(
       if (workflowId && (await openProject(workflowId))) return true;
       if (!mayShow(COMES_BACK)) return true;
       opened.show(EMPTY_DOCUMENT, {}, workflowId || undefined);
-      if ((await opened.restore(document)) && !workflowId) await library.discardDraft('');
+      if ((await opened.restore(document, draft)) && !workflowId) await library.discardDraft('');
       return true;
     }
 
@@ -76,5 +80,18 @@ export function createLastCanvas(
       throw new Error('The most recent workflow could not be restored');
     }
     return isOpen;
+  }
+
+  /** Tries again while the library can't be reached, since another project must not open in its place. */
+  return async function waitForLastCanvas(accountId: string, isAwaited: () => boolean) {
+    for (let isTold = false; ; isTold = true) {
+      try {
+        return await openLastCanvas(accountId, isAwaited);
+      } catch (error) {
+        if (!isAway(error) || !isAwaited()) throw error;
+        if (!isTold) tell(OPENS_LATER);
+        await pause(TRY_AGAIN_MS);
+      }
+    }
   };
 }

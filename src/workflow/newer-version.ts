@@ -52,7 +52,13 @@ export function createVersionChoice(parts: ProjectParts) {
         }
         const found = await projects.read(workflowId, { withDraft: false });
         if (!isOpen() || canvas.hasUnsavedChanges() || projects.isShown(found)) return false;
-        projects.adopt(found);
+        if (projects.isMadeFromCanvas(found)) {
+          projects.adopt(found);
+          return true;
+        }
+        // The refused save asks which of the two to keep.
+        canvas.restore(canvas.getDocument());
+        await opened.save();
         return true;
       });
     },

@@ -1,9 +1,10 @@
-import type { SavedState } from '../../shared/draft.ts';
+import type { KeptDraft, SavedState } from '../../shared/draft.ts';
 import { messageOf } from '../../shared/failure.ts';
 import type { WorkflowSaveResult } from '../../shared/library-documents.ts';
-import { openingThatSaved } from '../../shared/opening.ts';
+import { isMadeFrom, openingThatSaved, versionSavedBy } from '../../shared/opening.ts';
 import type { CanvasDocument } from '../document/document.ts';
 import { readDocument } from '../document/files/read-document.ts';
+import { reuseNodes } from '../document/node-index.ts';
 import type { Canvas } from '../document/store.ts';
 import { resetSessionModelMemory } from '../models/model-memory.ts';
 import { revisionOf } from './draft.ts';
@@ -34,6 +35,11 @@ const newOpening = (newWorkflowId: string = crypto.randomUUID()) => ({
   copyWorkflowId: crypto.randomUUID() as string,
 });
 
+/** How many saves without an answer are remembered, beside the last one. */
+const MOST_UNANSWERED = 9;
+
+const isConflict = (error: unknown) => (error as { code?: string }).code === 'WORKFLOW_CONFLICT';
+
 export type OpenCanvas = ReturnType<typeof createOpenCanvas>;
 
 /** The open canvas with everything that its next save and its drafts need to know about the project. */
@@ -42,6 +48,8 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
   let lastSavedBy: string | undefined;
   /** The nodes that this version can't show. Each save adds them again. */
   let hiddenNodes: unknown[] = [];
+  /** What was sent without an answer, by its version. The project may contain it. */
+  let unanswered: { version: number; document: CanvasDocument }[] = [];
   const keeper = createDraftKeeper(
     canvas,
     library,
@@ -52,6 +60,12 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
   /** The project's id, which is fixed even before the first save. */
   function projectId() {
     return canvas.getState().workflowId ?? opening.newWorkflowId;
+  }
+
+  /** Whether the stored project was made from the state on which the canvas is based. */
+  function isSourceOf(stored: Record<string, unknown>) {
+    const { revision = 0 } = canvas.getState();
+    return isMadeFrom({ revision, openingId: lastSavedBy }, stored);
   }
 
   async function save({ asCopy = false } = {}): Promise<WorkflowSaveResult | undefined> {
@@ -76,23 +90,24 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
       if (openings !== canvas.getState().openings) return result;
       if (asCopy) opening.copyWorkflowId = crypto.randomUUID();
       lastSavedBy = opening.id;
+      unanswered = [];
       canvas.saved({ workflowId: result.id, revision: result.revision, version });
       keeper.saved(draftBaseOf(document, version));
       store.setState({ lastSavedAt: Date.now(), trouble: undefined });
       return result;
     } catch (error) {
-      const isConflict = (error as { code?: string }).code === 'WORKFLOW_CONFLICT';
-      if (isConflict && !isNew && (await addOtherChanges(id).catch(() => false))) {
-        return await save();
-      }
-      console.error('Failed to save workflow:', error);
+      const isRefused = isConflict(error);
+      if (!isRefused) unanswered = [...unanswered.slice(-MOST_UNANSWERED), { version, document }];
+      const trouble = isRefused && !asCopy ? await addOtherChanges(id, error) : error;
+      if (!trouble) return await save();
+      console.error('Failed to save workflow:', trouble);
       if (openings !== canvas.getState().openings) return undefined;
       await keeper.keepWholeCanvas();
       if (openings !== canvas.getState().openings) return undefined;
       store.setState({
         trouble: {
-          kind: isConflict ? 'changed-elsewhere' : 'failed',
-          message: messageOf(error),
+          kind: isConflict(trouble) ? 'changed-elsewhere' : 'failed',
+          message: messageOf(trouble),
         },
       });
       return undefined;
@@ -102,23 +117,32 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
   }
 
   /**
-   * Adds what another tab has saved meanwhile to the canvas, whose own changes stay unsaved. Answers false
-   * if both have changed the same thing.
+   * Adds what another tab has saved meanwhile to the canvas, whose own changes stay unsaved. Answers the
+   * error that prevents it: the conflict, if both have changed the same thing.
    */
-  async function addOtherChanges(workflowId: string) {
+  async function addOtherChanges(workflowId: string, conflict: unknown) {
     const { openings } = canvas.getState();
-    const stored = await library.load(workflowId);
+    let stored: Record<string, unknown>;
+    try {
+      stored = await library.load(workflowId);
+    } catch (error) {
+      return error;
+    }
+    if (openings !== canvas.getState().openings) return conflict;
+    if (!isSourceOf(stored)) keeper.forgetSavedCanvas();
     const saved = keeper.savedCanvas();
-    if (!saved || openings !== canvas.getState().openings) return false;
+    const known = versionSavedBy(opening.id, stored);
+    const sent = unanswered.find(({ version }) => version === known)?.document;
     const theirs = readDocument(stored);
-    const joined = joinChanges(saved, canvas.getDocument(), theirs);
-    if (!joined) return false;
+    const joined = saved && joinChanges(sent ?? saved, canvas.getDocument(), theirs);
+    if (!joined) return conflict;
     lastSavedBy = openingThatSaved(stored)?.id;
     hiddenNodes = nodesOfNewerVersion(stored);
-    canvas.adopt(joined, revisionOf(stored));
+    canvas.adopt(joined, { workflowId, revision: revisionOf(stored) });
     canvas.restore(canvas.getDocument());
-    keeper.begin(draftBaseOf(theirs, canvas.getState().savedVersion));
-    return true;
+    const nodes = reuseNodes(canvas.getState().nodes, theirs.nodes);
+    keeper.begin(draftBaseOf({ ...theirs, nodes }, canvas.getState().savedVersion));
+    return undefined;
   }
 
   /** The base for the draft of the open canvas. */
@@ -128,7 +152,7 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     return {
       workflowId: projectId(),
       openingId: opening.id,
-      document,
+      saved: isWhole ? undefined : document,
       version,
       start: { base, isWhole: isWhole || !workflowId },
     };
@@ -145,6 +169,7 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     // Otherwise this canvas, which was never a project, would come back at the next start.
     if (isEmptied && !left.workflowId) library.discardDraft(projectId()).catch(() => {});
     opening = newOpening(newWorkflowId);
+    unanswered = [];
     lastSavedBy = openingId;
     canvas.open(document, saved);
     keeper.begin(draftBaseOf(document, 0, isWhole));
@@ -156,12 +181,13 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
   function adopt(document: CanvasDocument, { hidden = [], revision = 0, openingId }: Shown) {
     lastSavedBy = openingId;
     hiddenNodes = hidden;
-    canvas.adopt(document, revision);
+    canvas.adopt(document, { workflowId: projectId(), revision });
     keeper.begin(draftBaseOf(canvas.getDocument(), canvas.getState().version));
   }
 
-  /** Restores unsaved changes. They stay unsaved, and belong to this opening from now on. */
-  function restore(document: CanvasDocument) {
+  /** Restores unsaved changes from a draft. They stay unsaved, and belong to this opening from now on. */
+  function restore(document: CanvasDocument, { openingId }: KeptDraft) {
+    keeper.continue(openingId);
     canvas.restore(readDocument(writeProject(document)));
     return keeper.keep();
   }
@@ -173,6 +199,7 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     save,
 
     /** Whether the canvas is based on this saved state of the project. */
+    isSourceOf,
     isSavedAs({ workflowId, revision, openingId }: SavedState & { workflowId: string }) {
       const state = canvas.getState();
       return (

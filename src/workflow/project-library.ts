@@ -18,4 +18,8 @@ export interface ProjectLibrary extends DraftFolder {
 
 export const isDamaged = (error: unknown) => (error as { code?: string }).code === 'DAMAGED_FILE';
 
+/** Whether the library can't be read at the moment, although nothing is wrong with it. */
+export const isAway = (error: unknown) =>
+  ['BACKEND_UNREACHABLE', 'LIBRARY_BUSY'].includes((error as { code?: string }).code ?? '');
+
 export const isMissing = (error: unknown) => (error as { code?: string }).code === 'NOT_FOUND';

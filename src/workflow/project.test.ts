@@ -653,27 +653,100 @@ test('what two tabs change in different places comes together, and in the same p
   ]);
 });
 
-test('words typed after another tab has saved are still there when this one ends at once', async () => {
-  const { library, nth } = createLibrary();
-  const [mine, theirs] = [openWindow(library), openWindow(library)];
+/** Two windows with the same saved project, in which there is one card. */
+async function openTwice() {
+  const stored = createLibrary();
+  const [mine, theirs] = [openWindow(stored.library), openWindow(stored.library)];
   mine.draw('a');
   await mine.project.save();
-  await theirs.project.open(nth(1).id);
+  await theirs.project.open(stored.nth(1).id);
+  return { ...stored, mine, theirs };
+}
+
+const describe = ({ canvas }: ReturnType<typeof openWindow>, prompt: string) =>
+  canvas.edit({ kind: 'patch', id: 'a', patch: { prompt } });
+
+test.each([
+  { what: 'another card', change: 'add', trouble: undefined },
+  { what: 'the same card', change: 'patch', trouble: 'changed-elsewhere' },
+  { what: 'a project without this card', change: 'remove', trouble: 'changed-elsewhere' },
+] as const)(
+  'words typed after another tab has saved $what outlast the end of this one',
+  async (given) => {
+    const { library, nth, mine, theirs } = await openTwice();
+    theirs.draw('b');
+    if (given.change === 'patch') describe(theirs, 'A heron');
+    if (given.change === 'remove') theirs.canvas.edit({ kind: 'remove', ids: ['a'] });
+    await theirs.project.save();
+    const stopWatching = mine.project.watch();
+    describe(mine, 'A fox');
+    await vi.advanceTimersByTimeAsync(400);
+    stopWatching();
+
+    const next = openWindow(library);
+    await next.project.open(nth(1).id);
+    expect(next.canvas.getNode('a')).toMatchObject({ prompt: 'A fox' });
+    expect(next.project.store.getState().trouble?.kind).toBe(given.trouble);
+    if (given.trouble) await next.project.resolveConflict('copy');
+    else await next.project.save();
+    const has = (fields: object) => expect.arrayContaining([expect.objectContaining(fields)]);
+    expect(nth(given.trouble ? 2 : 1).nodes).toEqual(has({ prompt: 'A fox' }));
+    expect(nth(1).nodes).toEqual(has({ id: 'b' }));
+  },
+);
+
+test('an older copy of the project takes no words out of an open window, even if it was saved again', async () => {
+  const { projects, nth, mine, theirs } = await openTwice();
+  const older = structuredClone(nth(1));
+  describe(mine, 'A fox');
+  await mine.project.save();
+  projects.set(older.id, older);
   theirs.draw('b');
   await theirs.project.save();
+  theirs.draw('c');
+  await theirs.project.save();
 
-  const stopWatching = mine.project.watch();
-  mine.canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'A fox' } });
-  await vi.advanceTimersByTimeAsync(400);
-  stopWatching();
-
-  const next = openWindow(library);
-  await next.project.open(nth(1).id);
-  expect(next.canvas.getNode('a')).toMatchObject({ prompt: 'A fox' });
-  expect(next.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
-  await next.project.resolveConflict('copy');
+  expect(await mine.project.loadNewerVersion()).toBe(true);
+  expect(mine.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
+  await mine.project.save();
+  await mine.project.resolveConflict('copy');
   expect([nth(1), nth(2)]).toMatchObject([
-    { nodes: [{ prompt: '' }, { id: 'b' }] },
-    { nodes: [{ prompt: 'A fox' }, { id: 'b' }] },
+    { nodes: [{ prompt: '' }, { id: 'b' }, { id: 'c' }] },
+    { nodes: [{ prompt: 'A fox' }] },
   ]);
+});
+
+test('a server that was lost for a moment makes no conflict, and opens no other project', async () => {
+  const { library, nth, mine, theirs } = await openTwice();
+  const unreachable = new Failure('Unreachable', { code: 'BACKEND_UNREACHABLE' });
+  const { save, load } = library;
+  describe(mine, 'A fox');
+  // The project is saved, but this window doesn't hear of it.
+  library.save = (project) => save(project).then(() => Promise.reject(unreachable));
+  await mine.project.save();
+  library.save = save;
+  await theirs.project.loadNewerVersion();
+  theirs.draw('b');
+  await theirs.project.save();
+  describe(mine, 'Two foxes');
+  library.load = () => Promise.reject(unreachable);
+  await mine.project.save();
+  expect(mine.project.store.getState().trouble?.kind).toBe('failed');
+  library.load = load;
+  await mine.project.save();
+  expect(mine.project.store.getState().trouble).toBeUndefined();
+  expect(nth(1).nodes).toMatchObject([{ prompt: 'Two foxes' }, { id: 'b' }]);
+
+  await theirs.project.switchAccount('ada');
+  await theirs.project.open(nth(1).id);
+  await openWindow(library).project.createEmpty('Another');
+  library.load = () => Promise.reject(unreachable);
+  const next = openWindow(library);
+  const starting = next.project.switchAccount('ada');
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(next.project.store.getState().isOpening).toBe(true);
+  library.load = load;
+  await vi.advanceTimersByTimeAsync(1000);
+  await starting;
+  expect(next.shown()).toEqual(['a', 'b']);
 });

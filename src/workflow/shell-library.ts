@@ -14,5 +14,5 @@ export const shellLibrary: ProjectLibrary = {
     callShell('append-draft', { ...change, draft: draft as Record<string, unknown> }),
   readDraft: (workflowId) => callShell('read-draft', { workflowId }),
   readUnsaved: () => callShell('unsaved-canvases'),
-  discardDraft: (workflowId) => callShell('discard-draft', { workflowId }),
+  discardDraft: (workflowId, openingId) => callShell('discard-draft', { workflowId, openingId }),
 };

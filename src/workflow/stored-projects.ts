@@ -7,7 +7,7 @@ import {
   EMPTY_DOCUMENT,
 } from '../document/document.ts';
 import { readDocument } from '../document/files/read-document.ts';
-import { draftOf, restoreDraft, revisionOf } from './draft.ts';
+import { draftOf, findReplaced, restoreDraft, revisionOf } from './draft.ts';
 import { setLastWorkflowId } from './last-project.ts';
 import type { OpenCanvas } from './open-canvas.ts';
 import { nodesOfNewerVersion } from './project-file.ts';
@@ -32,7 +32,7 @@ export type ChangesFor = (document: CanvasDocument) => readonly CanvasChange[];
 /** Reads projects from the library and shows them on the canvas. */
 export function createStoredProjects(
   library: ProjectLibrary,
-  { show, adopt, restore, keep, isSavedAs }: OpenCanvas,
+  { show, adopt, restore, keep, isSavedAs, isSourceOf }: OpenCanvas,
   { getState, setState }: ProjectStore,
   tell: (sentence: string) => void,
 ) {
@@ -64,11 +64,15 @@ export function createStoredProjects(
       const restored = draft && restoreDraft(saved, stored, draft);
       const isWhole = restored?.isChangedElsewhere ?? false;
       const before = restored?.canvas ?? saved;
+      const after = applyChanges(before, changesFor(before));
       await library.appendDraft({
         workflowId,
         opening: { id: crypto.randomUUID(), version: 1 },
-        draft: draftOf(isWhole ? EMPTY_DOCUMENT : saved, applyChanges(before, changesFor(before))),
+        draft: isWhole
+          ? draftOf(EMPTY_DOCUMENT, after)
+          : { ...draftOf(saved, after), replaced: findReplaced(saved, after, new Set()) },
         start: {
+          continues: draft?.openingId,
           base: isWhole
             ? draft?.base
             : { revision: revisionOf(stored), openingId: openingThatSaved(stored)?.id },
@@ -86,6 +90,9 @@ export function createStoredProjects(
         revision: revisionOf(stored),
         openingId: openingThatSaved(stored)?.id,
       }),
+
+    /** Whether the project was made from the canvas. If not, an older copy was put in its place. */
+    isMadeFromCanvas: ({ stored }: StoredProject) => isSourceOf(stored),
 
     /** Shows the newer version of the open project. */
     adopt({ stored }: StoredProject) {
@@ -107,12 +114,12 @@ export function createStoredProjects(
       if (restored?.isChangedElsewhere) {
         show(document, { workflowId, hidden, ...draft?.base, isWhole: true });
         setState({ trouble: { kind: 'changed-elsewhere', message: '' } });
-        await restore(restored.canvas);
       } else {
         const revision = revisionOf(stored);
         show(document, { workflowId, revision, openingId: openingThatSaved(stored)?.id, hidden });
-        if (restored) await restore(restored.canvas);
       }
+      if (draft && restored) await restore(restored.canvas, draft);
+      else if (draft?.changes.length) await library.discardDraft(workflowId, draft.openingId);
       setLastWorkflowId(workflowId, getState().accountId);
     },
   };

@@ -1,6 +1,6 @@
 import type { KeptDraft } from '../../shared/draft.ts';
 import { Failure } from '../../shared/failure.ts';
-import type { Opening } from '../../shared/opening.ts';
+import { addSaver, type Opening } from '../../shared/opening.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { ProjectLibrary } from './project-library.ts';
 
@@ -31,7 +31,8 @@ export function createLibrary() {
       }
       const revision = (stored?.revision ?? 0) + 1;
       const nodes = fields.nodes.map(withoutProgress);
-      const saved = { ...fields, nodes, id, revision, opening: { ...opening, revision } };
+      const savers = addSaver({ ...stored }, opening, revision);
+      const saved = { ...fields, nodes, id, revision, savers, opening: { ...opening, revision } };
       projects.set(id, structuredClone(saved));
       const changes = drafts.get(id)?.changes.filter(({ version }) => version > opening.version);
       const base = { revision, openingId: opening.id };

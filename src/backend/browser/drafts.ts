@@ -60,31 +60,32 @@ export function appendDraft({
     throw new Failure('The draft has to start anew', { code: 'DRAFT_UNKNOWN' });
   }
   write({ ...kept, changes: [...kept.changes, { version: opening.version, draft }] });
+  if (start?.continues) discardLeftDraft(workflowId, start.continues);
 }
 
 const hasChanges = (draft?: KeptDraft) => draft !== undefined && draft.changes.length > 0;
 
-/** Moves the draft of a closed tab to this one. */
-function takeOver(draft: KeptDraft, key: string) {
-  const own = draftKey(draft.workflowId);
-  if (key === own || hasChanges(readKey(own))) return;
-  localStorage.removeItem(key);
-  write(draft);
-}
-
-/** Reads the unsaved changes of a project, if there are any. */
+/**
+ * Reads the unsaved changes of a project, if there are any. Those of a closed tab stay where they are until
+ * they are part of this tab's draft, since the project may not open after all.
+ */
 export async function readDraft(workflowId: string) {
   const left = await findDraftKeys(`${keyOf('draft', workflowId)}:`);
-  for (const key of [draftKey(workflowId), ...left]) {
-    const draft = readKey(key);
-    if (!draft || !hasChanges(draft)) continue;
-    takeOver(draft, key);
-    return draft;
-  }
-  return undefined;
+  return [draftKey(workflowId), ...left].map(readKey).find(hasChanges);
 }
 
-export const discardDraft = (workflowId: string) => localStorage.removeItem(draftKey(workflowId));
+function discardLeftDraft(workflowId: string, openingId: string) {
+  const own = draftKey(workflowId);
+  for (const key of keysFrom(`${keyOf('draft', workflowId)}:`)) {
+    if (key !== own && readKey(key)?.openingId === openingId) localStorage.removeItem(key);
+  }
+}
+
+/** Removes this tab's draft of the project, and that of a closed tab if the opening that wrote it is given. */
+export function discardDraft(workflowId: string, openingId?: string) {
+  localStorage.removeItem(draftKey(workflowId));
+  if (openingId) discardLeftDraft(workflowId, openingId);
+}
 
 export function forgetProject(workflowId: string) {
   for (const kind of ['draft', 'queue'] as const) {
@@ -100,9 +101,7 @@ export async function readUnsavedDrafts() {
   const left = await findDraftKeys(prefixOf('draft'));
   return left.flatMap((key) => {
     const draft = readKey(key);
-    if (!draft || draft.base || !(tab.isNew || tabOf(key) === tab.id)) return [];
-    takeOver(draft, key);
-    return draft;
+    return draft && !draft.base && (tab.isNew || tabOf(key) === tab.id) ? draft : [];
   });
 }
 

@@ -108,8 +108,8 @@ export const projectHandlers = {
   },
   'read-draft': ({ workflowId }) => readDraft(workflowId),
   'unsaved-canvases': readUnsavedDrafts,
-  'discard-draft'({ workflowId }) {
-    discardDraft(workflowId);
+  'discard-draft'({ workflowId, openingId }) {
+    discardDraft(workflowId, openingId);
     return { success: true };
   },
 
