@@ -19,25 +19,38 @@ interface Stored {
 export function createLibrary() {
   const projects = new Map<string, Stored>();
   const drafts = new Map<string, KeptDraft>();
+
+  /** Saves a project as the server of a browser's page does, which has no drafts. */
+  async function saveProject({
+    expectedRevision,
+    expectedOpening,
+    ...sent
+  }: Parameters<ProjectLibrary['save']>[0]) {
+    // A project that was created without being opened has no opening.
+    const { id, opening = { id: '', version: 0 }, ...fields } = sent as unknown as Stored;
+    const stored = projects.get(id);
+    if (stored && stored.revision !== expectedRevision && stored.opening?.id !== opening.id) {
+      throw new Failure('Workflow changed in another window. Reload before saving.', {
+        code: 'WORKFLOW_CONFLICT',
+      });
+    }
+    const revision = (stored?.revision ?? 0) + 1;
+    const nodes = fields.nodes.map(withoutProgress);
+    const savers = addSaver({ ...stored }, opening, revision);
+    const saved = { ...fields, nodes, id, revision, savers, opening: { ...opening, revision } };
+    projects.set(id, structuredClone(saved));
+    return { success: true as const, id, revision, updatedAt: '' };
+  }
+
   const library: ProjectLibrary = {
-    async save({ expectedRevision, expectedOpening, ...sent }) {
-      // A project that was created without being opened has no opening.
-      const { id, opening = { id: '', version: 0 }, ...fields } = sent as unknown as Stored;
-      const stored = projects.get(id);
-      if (stored && stored.revision !== expectedRevision && stored.opening?.id !== opening.id) {
-        throw new Failure('Workflow changed in another window. Reload before saving.', {
-          code: 'WORKFLOW_CONFLICT',
-        });
-      }
-      const revision = (stored?.revision ?? 0) + 1;
-      const nodes = fields.nodes.map(withoutProgress);
-      const savers = addSaver({ ...stored }, opening, revision);
-      const saved = { ...fields, nodes, id, revision, savers, opening: { ...opening, revision } };
-      projects.set(id, structuredClone(saved));
+    async save(project) {
+      const saved = await saveProject(project);
+      const { id, revision } = saved;
+      const { opening = { id: '', version: 0 } } = projects.get(id) as Stored;
       const changes = drafts.get(id)?.changes.filter(({ version }) => version > opening.version);
       const base = { revision, openingId: opening.id };
       drafts.set(id, { ...draftAt(id, opening.id), base, changes: changes ?? [] });
-      return { success: true, id, revision, updatedAt: '' };
+      return saved;
     },
     async load(id) {
       const stored = projects.get(id);
@@ -63,7 +76,7 @@ export function createLibrary() {
   };
   /** The project that was created at this place: the first, the second and so on. */
   const nth = (place: number) => [...projects.values()][place - 1] as Stored;
-  return { library, projects, drafts, nth };
+  return { library, saveProject, projects, drafts, nth };
 }
 
 export function withoutProgress(saved: unknown) {
