@@ -1,7 +1,10 @@
-import { useEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import type { MentionCandidate } from './mentions.ts';
 import styles from './prompt-editor.module.css';
+
+/** The distance between the prompt and the menu above it. */
+const GAP = 16;
 
 interface AssetMentionMenuProps {
   id: string;
@@ -16,6 +19,11 @@ interface AssetMentionMenuProps {
 export function AssetMentionMenu(props: AssetMentionMenuProps) {
   const { id, candidates, highlighted, onHighlight, onChoose, onClose } = props;
   const menu = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const { height = 0 } = menu.current?.getBoundingClientRect() ?? {};
+    const roomAbove = menu.current?.parentElement?.getBoundingClientRect().top ?? 0;
+    menu.current?.toggleAttribute('data-below', height + GAP > roomAbove);
+  });
   useEffect(() => {
     const leave = ({ target }: PointerEvent) => {
       if (!menu.current?.contains(target as Node)) onClose();
