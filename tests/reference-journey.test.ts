@@ -3,16 +3,19 @@ import { once } from 'node:events';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Locator } from 'playwright-core';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { LibraryAsset } from '../shared/library-documents.ts';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
+import { holdAnswers } from './kit/hold-answers.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const PATIENCE = { timeout: 30_000 };
 const ORDER = 'POST /gemini/v1beta/interactions';
-const running = runApplication({ isSignedIn: true, hasProviders: true });
+const running = runApplication({ isShared: true, isSignedIn: true, hasProviders: true });
+beforeEach(() => openNewCanvas(running.application.window));
 const find = (testId: string) => running.application.window.getByTestId(testId);
 
 async function upload(picture: WorkflowNode, position: { x: number; y: number }) {
@@ -31,7 +34,11 @@ async function openForm(card: Locator) {
   await find('context-menu-item-create-asset').click();
 }
 
+let hasGoogleKey = false;
+
 async function addGoogleKey() {
+  if (hasGoogleKey) return;
+  hasGoogleKey = true;
   await find('create-asset-add-key').click();
   await find('api-provider-key-google').fill('google-key');
   await running.application.window.keyboard.press('Enter');
@@ -48,6 +55,9 @@ async function createAsset(name: string) {
   await find('create-asset-name').press('Enter');
   await awaitAsset();
 }
+
+const assets = (): LibraryAsset[] =>
+  JSON.parse(readFileSync(join(running.profile.libraryDir, 'assets/assets.json'), 'utf8'));
 
 const awaitAsset = () => find('create-asset').waitFor({ state: 'detached', ...PATIENCE });
 
@@ -109,23 +119,23 @@ test('a person becomes a character, whose pictures go into all that is made with
   await addGoogleKey();
 
   // The next form stays open, with its words, when the work of the first ends.
-  await running.providers.addFault(ORDER, { delayMs: 10_000, times: 1 });
+  await running.providers.reset();
+  const answer = await holdAnswers(running.providers, ORDER);
   await find('create-asset-name').fill('Anna');
   await find('create-asset-name').press('Enter');
   await expect.poll(async () => (await running.providers.requests(ORDER)).length).toBe(1);
   await find('create-asset-close').click();
   await openForm(card.last());
   await find('create-asset-name').fill('Anna from the side');
+  await answer();
   await running.application.window.getByText('“Anna” is among your assets now.').waitFor(PATIENCE);
   expect(await find('create-asset-name').inputValue()).toBe('Anna from the side');
 
   await find('create-asset-mode-append').click();
-  await find('create-asset-append-choice').click();
+  await find('create-asset-append-choice').filter({ hasText: 'Anna' }).click();
   await find('create-asset-submit').click();
   await awaitAsset();
-  const [anna]: LibraryAsset[] = JSON.parse(
-    readFileSync(join(libraryDir, 'assets/assets.json'), 'utf8'),
-  );
+  const anna = assets().find(({ name }) => name === 'Anna');
   const pictures = anna!.imageUrls.map((url) =>
     hash('sha256', readFileSync(join(libraryDir, url.replace('/library/', '')))),
   );
@@ -159,7 +169,9 @@ test('who closes while a reference is being made can finish it first', async () 
   await upload(picture!, { x: 300, y: 250 });
   await openForm(find('canvas-node-card').first());
   await addGoogleKey();
-  await running.providers.addFault(ORDER, { delayMs: 8000, times: 1 });
+  await running.providers.reset();
+  const answer = await holdAnswers(running.providers, ORDER);
+  await find('create-asset-name').fill('Grace');
   await find('create-asset-name').press('Enter');
   await expect.poll(async () => (await running.providers.requests(ORDER)).length).toBe(1);
 
@@ -171,7 +183,7 @@ test('who closes while a reference is being made can finish it first', async () 
   await dialog.getByText('A generation is still running').waitFor();
   const ended = once(process, 'exit');
   await dialog.getByRole('button', { name: 'Finish first, then close' }).click();
+  await answer();
   await ended;
-  const list = readFileSync(join(running.profile.libraryDir, 'assets/assets.json'), 'utf8');
-  expect(JSON.parse(list)).toHaveLength(1);
+  expect(assets().map(({ name }) => name)).toContain('Grace');
 }, 120_000);
