@@ -259,6 +259,19 @@ test.each([
   },
 );
 
+test('what another window has ordered, which only that one knows, is ordered again only when told so', async () => {
+  const { recovery, node, backendSays } = openWindow({ generationJobId: 'elsewhere' });
+  backendSays({ status: 'none' });
+  expect(await recovery.showOrderElsewhere('a', 'elsewhere')).toBe(false);
+  expect(await recovery.showOrderElsewhere('a', 'mine')).toBe(true);
+  expect(node()).toMatchObject({
+    status: 'error',
+    errorMessage: expect.stringContaining('Another window'),
+    generationJobId: 'elsewhere',
+  });
+  expect(await recovery.showOrderElsewhere('a', 'mine')).toBe(false);
+});
+
 test('a clip that needs no prompt is not ordered while it is being made elsewhere', async () => {
   const { recovery, node, backendSays } = openWindow({
     ...VIDEO,

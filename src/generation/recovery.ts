@@ -11,6 +11,9 @@ import { createStatusChecks, type StatusCheckDependencies } from './status-check
 
 const ASK_EVERY = 10_000;
 
+const ORDERED_ELSEWHERE =
+  'Another window has ordered this, and its result has not come yet. It will appear here too. Generate again only to pay for another one.';
+
 interface RecoveryDependencies extends StatusCheckDependencies {
   keepLiveStatuses(nodeIds: ReadonlySet<string>): void;
 }
@@ -20,6 +23,8 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
   const { canvas, updateNode, getStatus } = dependencies;
   const { checkAll } = createStatusChecks(dependencies);
   const askedAtOpening = new Set<string>();
+  /** The orders of other windows of which the person was told. */
+  const told = new Set<string>();
   let isWatching = false;
   let followed = '';
   let timer: ReturnType<typeof setInterval> | undefined;
@@ -76,6 +81,25 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
         generationJobId: jobId,
         generationStartTime: (isKnown && generationStartMs(answer)) || Date.now(),
       });
+      return true;
+    },
+
+    /**
+     * Shows that another window has ordered the node, if only that one knows the order, as a browser does
+     * with the models of the Morlavex account. Returns false if there is no such order, or if the person
+     * was told and wants another.
+     */
+    async showOrderElsewhere(nodeId: string, jobId: string) {
+      const { workflowId } = canvas.getState();
+      const awaited = canvas.getNode(nodeId)?.generationJobId;
+      if (!workflowId || !awaited || awaited === jobId || told.has(awaited)) return false;
+      const answer = await getStatus(nodeId, workflowId, awaited).catch(() => undefined);
+      const node = canvas.getNode(nodeId);
+      if (answer?.status !== 'none' || node?.generationJobId !== awaited) return false;
+      told.add(awaited);
+      // The order stays with the node, and the project unchanged, for the window that waits for it.
+      const patch = { status: 'error', errorMessage: ORDERED_ELSEWHERE } as const;
+      canvas.mend({ kind: 'patch', id: nodeId, patch });
       return true;
     },
 

@@ -111,6 +111,7 @@ export const generationQueue = createQueue(
       recovery.watch();
       if (job.isResumed && (await recovery.resumeJob(nodeId, job))) return;
       if (await recovery.joinOtherRun(nodeId, job)) return;
+      if (await recovery.showOrderElsewhere(nodeId, job.jobId)) return;
       await runner.handleGenerate(nodeId, job);
     },
     handleCancelGeneration: runner.handleCancelGeneration,
