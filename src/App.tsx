@@ -73,7 +73,7 @@ export default function App({ session }: { session: DesktopAuth }) {
     <main className={styles.canvas} data-testid="canvas" aria-busy={isOpening || opened === 0}>
       <AnalyticsBootstrap />
       <CanvasSurface />
-      {!isOpening && opened > 0 && !isPracticing && <EmptyHint />}
+      {!isPracticing && <EmptyHint isOpening={isOpening || opened === 0} />}
       <QueueStatusPanel />
       <AssetLibraryPanel />
       <AssetHistoryPanel />
