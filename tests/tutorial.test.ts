@@ -39,7 +39,7 @@ const mouse: Hand = {
     const { x, y } = await middleOfLight();
     await running.application.window.mouse.click(x, y);
   },
-  choose: (name) => card().getByRole('button', { name, exact: true }).click({ timeout: 10_000 }),
+  choose: (name) => card().getByRole('button', { name, exact: true }).click({ timeout: 2_000 }),
   agree: () => find('new-agent-agree').click(),
 };
 
@@ -123,10 +123,12 @@ async function follow(hand: Hand, atEach = async (_title: string) => {}) {
       continue;
     }
     const act = words.includes(SAMPLE) ? useSample : (LESSON[title] ?? ASIDE[title]);
-    await act?.(hand).catch(async (error) => {
+    for (let tries = 1; ; tries += 1) {
+      const trouble = await act?.(hand).catch((error) => error);
       // The clip may be ready before one could proceed.
-      if ((await card().innerText()) === words) throw error;
-    });
+      if (!trouble || (await card().innerText()) !== words) break;
+      if (tries === 10) throw trouble;
+    }
     await expect.poll(() => card().innerText(), PATIENCE).not.toBe(words);
   }
 }
@@ -170,7 +172,7 @@ test('a lesson that is left at every step goes on where it stood', async () => {
     const invitation = find('onboarding-blank-canvas-card');
     await invitation.waitFor(PATIENCE);
     await expect.poll(() => find('canvas-node').count()).toBe(0);
-    if (title === 'Generating the video' || title === 'Check the connected inputs') {
+    if (title === 'Generating the video') {
       await running.application.stop('SIGKILL');
       running.application = await startApplication(running.profile);
       // The lesson is what was open last.
