@@ -25,7 +25,7 @@ export interface CloudOptions {
 /**
  * Stands in for the maker's cloud: hosted sign-in, sign-in web page and account service.
  * `POST /sandbox/faults` makes a route misbehave (see `../http/faults.ts`), and
- * `POST /sandbox/account` with `{ email, disabled, endSessions }` acts on one account.
+ * `POST /sandbox/account` with `{ email, disabled, endSessions, ageMs }` acts on one account.
  */
 export async function startCloud({
   port = 0,
@@ -65,12 +65,13 @@ export async function startCloud({
 const accountControls = (accounts: Accounts): Area => ({
   routes: {
     'POST /sandbox/account': async (call) => {
-      const { email, disabled, endSessions } = await call.json();
+      const { email, disabled, endSessions, ageMs } = await call.json();
       const account = accounts.findByEmail(String(email));
       if (!account) throw new Refusal(404, 'Account not found');
       return accounts.edit(account.uid, (stored) => {
         if (typeof disabled === 'boolean') stored.disabled = disabled;
         if (endSessions === true) stored.session += 1;
+        if (typeof ageMs === 'number') stored.createdAt = Date.now() - ageMs;
         return { email: stored.email, disabled: stored.disabled };
       });
     },
