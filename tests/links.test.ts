@@ -88,6 +88,9 @@ test('a site that wants a login says so, and gives its clip after that', async (
   await find('context-menu-item-link-node').click();
   // The cursor waits in the field.
   await window.locator('[data-testid="link-url-input"]:focus').waitFor();
+  await window.keyboard.press('Escape');
+  await window.locator('[data-testid="canvas-node"]:focus').waitFor();
+  await find('link-url-input').click();
   await window.keyboard.insertText('http://boats.example/members?utm_source=mail');
   await window.keyboard.press('Enter');
   const trouble = find('link-trouble');
