@@ -1,8 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { submissions } from './kit/application.ts';
+import { holdAnswers } from './kit/hold-answers.ts';
+import { signUpAnew } from './kit/new-account.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const PATIENCE = { timeout: 15_000 };
@@ -16,7 +18,7 @@ const pictures = await Promise.all(
   })),
 );
 const running = runApplication({
-  isSignedIn: true,
+  isShared: true,
   prepare({ libraryDir }) {
     const folder = join(libraryDir, FOLDER);
     mkdirSync(folder, { recursive: true });
@@ -38,6 +40,8 @@ const running = runApplication({
     writeFileSync(join(libraryDir, 'assets/assets.json'), JSON.stringify([asset]));
   },
 });
+beforeEach(() => signUpAnew(running.application.window));
+
 const find = (testId: string) => running.application.window.getByTestId(testId);
 const cards = () => find('canvas-node');
 const sourceOf = async (picture: ReturnType<typeof find>) =>
@@ -111,11 +115,8 @@ test('a new picture outlasts another project and the loss of its asset', async (
   await keyboard.press('Enter');
   await window.locator('[data-testid="node-prompt-input"]:focus').waitFor();
   await keyboard.press('Control+a');
-  await keyboard.type('Oil on canvas');
-  await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
-    method: 'POST',
-    body: JSON.stringify({ route: 'POST /v1/images/edits', delayMs: 3000 }),
-  });
+  await keyboard.type('Chalk on slate');
+  const answer = await holdAnswers(running.profile.gateway, 'POST /v1/images/edits');
   await keyboard.press('Control+Enter');
   await find('generation-loader').getByText('Submitted').waitFor(PATIENCE);
   await find('topbar-projects').click();
@@ -127,9 +128,10 @@ test('a new picture outlasts another project and the loss of its asset', async (
   await find('topbar-projects').click();
   await find('project-row').last().getByRole('button').first().click();
   await cards().first().waitFor(PATIENCE);
+  await answer();
   await expect.poll(() => sourceOf(cards()), PATIENCE).toContain('/library/images/');
   const made = await sourceOf(cards());
-  expect(await submissions(running.profile, 'Oil on canvas'), log()).toBe(1);
+  expect(await submissions(running.profile, 'Chalk on slate'), log()).toBe(1);
 
   await cards().hover({ position: { x: 20, y: 60 } });
   await find('reference-edit').click();
@@ -141,6 +143,6 @@ test('a new picture outlasts another project and the loss of its asset', async (
   await find('asset-library-close').click();
   await find('reference-edit-save').click();
   await find('reference-edit-trouble').getByText('no longer in your library').waitFor();
-  await expect.poll(() => find('node-prompt-input').inputValue()).toBe('Oil on canvas');
+  await expect.poll(() => find('node-prompt-input').inputValue()).toBe('Chalk on slate');
   expect(await sourceOf(cards())).toBe(made);
 }, 120_000);
