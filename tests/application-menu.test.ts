@@ -1,12 +1,12 @@
-import { expect, test } from 'vitest';
-import { signUp } from './kit/application.ts';
+import { beforeEach, expect, test } from 'vitest';
+import { signUpAnew } from './kit/new-account.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const running = runApplication();
+const running = runApplication({ isShared: true });
+beforeEach(() => signUpAnew(running.application.window));
 
 test('the shortcuts of the application menu save, start anew, and change theme and size', async () => {
   const { window } = running.application;
-  await signUp(window);
   const cancel = window.getByTestId('topbar-new-cancel');
   const emptyCanvas = window.getByTestId('empty-hint');
   // One that has just saved itself starts anew without a question.
@@ -39,7 +39,6 @@ test('the shortcuts of the application menu save, start anew, and change theme a
 
 test('a restart loads the window anew, with what was written a moment before', async () => {
   const { window } = running.application;
-  await signUp(window);
   await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
   await window.getByTestId('context-menu-item-image').click();
   await window.getByTestId('node-prompt-input').fill('A lake at dusk');

@@ -1,21 +1,25 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { parseCanvasClipboardHtml } from '../src/canvas/clipboard/read-html.ts';
 import { clipPath, picturePath } from './fixtures/pictures.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { makeNode } from './kit/make-node.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { pasteNodes } from './kit/paste-nodes.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({
+  isShared: true,
   isSignedIn: true,
   prepare: ({ env, folder }) => {
     env.MORLAVEX_SANDBOX_DIALOGS = join(folder, 'dialogs');
   },
 });
+
+beforeEach(() => openNewCanvas(running.application.window));
 
 const find = (testId: string) => running.application.window.getByTestId(testId);
 
