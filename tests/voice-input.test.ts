@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { holdAnswers } from './kit/hold-answers.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({
@@ -110,10 +111,7 @@ test('access that is granted after Escape records nothing', async () => {
 
 test('words that take a while find their place in a prompt that was left and edited', async () => {
   const route = 'POST /managed/voice/transcriptions';
-  await fetch(`${running.profile.cloud.url}/sandbox/faults`, {
-    method: 'POST',
-    body: JSON.stringify({ route, delayMs: 3000 }),
-  });
+  const answer = await holdAnswers(running.profile.cloud, route);
   await listen();
   await find('voice-insert').click();
   await overlaySays('Transcribing voice input');
@@ -121,6 +119,7 @@ test('words that take a while find their place in a prompt that was left and edi
   await find('node-controls').waitFor({ state: 'detached' });
   await find('canvas-node').click();
   await find('node-prompt-input').fill('A fox runs away');
+  await answer();
   await expect.poll(prompt).toBe(`A fox runs ${WORDS} away`);
 });
 
