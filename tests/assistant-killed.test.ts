@@ -1,6 +1,8 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { submissions } from './kit/application.ts';
+import { countRequests } from './kit/count-requests.ts';
+import { holdAnswers } from './kit/hold-answers.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isSignedIn: true });
@@ -21,9 +23,6 @@ function killBackend() {
 test('the assistant goes on where it was when its process is killed under it', async () => {
   const { application, profile } = running;
   const { window } = application;
-  const route = 'POST /v1/images/generations';
-  const slowly = { method: 'POST', body: JSON.stringify({ route, delayMs: 8000 }) };
-  expect((await fetch(`${profile.gateway.url}/sandbox/faults`, slowly)).ok).toBe(true);
   await window.getByTestId('ask-morly-button').click();
   await window.getByTestId('new-agent-prompt-input').fill('sandbox:one-picture');
   await window.getByTestId('new-agent-send-button').click();
@@ -32,11 +31,13 @@ test('the assistant goes on where it was when its process is killed under it', a
   const approve = window.getByTestId('new-agent-generation-approve');
   await approve.waitFor();
   killBackend();
+  const order = 'POST /v1/images/generations';
+  const answer = await holdAnswers(profile.gateway, order);
   await approve.click();
-  const prompt = 'A paper boat in the rain';
-  await expect.poll(() => submissions(profile, prompt), { timeout: 60_000 }).toBe(1);
+  await expect.poll(() => countRequests(profile.gateway, order), { timeout: 60_000 }).toBe(1);
   killBackend();
+  await answer();
   await window.getByText('Your picture is ready.').waitFor({ timeout: 90_000 });
-  expect(await submissions(profile, prompt)).toBe(1);
+  expect(await submissions(profile, 'A paper boat in the rain')).toBe(1);
   await expect.poll(() => window.getByTestId('canvas-node').count()).toBe(1);
 }, 300_000);

@@ -5,6 +5,7 @@ import { picturePath } from './fixtures/pictures.ts';
 import { startApplication } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { findBarriers } from './kit/axe.ts';
+import { countRequests } from './kit/count-requests.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { pasteNodes } from './kit/paste-nodes.ts';
@@ -48,11 +49,8 @@ const misbehave = (fault: object) =>
 const earlier = new Map<string, number>();
 
 /** How many requests the test has led to. */
-async function count(service: 'cloud' | 'gateway', route: string) {
-  const received = await fetch(`${running.profile[service].url}/sandbox/requests`);
-  const requests = (await received.json()) as { route: string }[];
-  return requests.filter((one) => one.route === route).length - (earlier.get(route) ?? 0);
-}
+const count = async (service: 'cloud' | 'gateway', route: string) =>
+  (await countRequests(running.profile[service], route)) - (earlier.get(route) ?? 0);
 
 async function restart() {
   await running.application.stop('SIGKILL');
