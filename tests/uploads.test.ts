@@ -99,7 +99,9 @@ test('twenty files of all kinds are chosen at once; what can’t be used says wh
 async function longestTask(during: () => Promise<void>) {
   const { window } = running.application;
   const browser = window.context().browser()!;
-  await browser.startTracing(window, { categories: ['disabled-by-default-devtools.timeline'] });
+  // Without "-*", many other events would be recorded as well.
+  const categories = ['-*', 'disabled-by-default-devtools.timeline'];
+  await browser.startTracing(window, { categories });
   await during();
   const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as {
     traceEvents: { name: string; tid: number; tdur?: number; args: { name?: string } }[];
