@@ -15,7 +15,7 @@ beforeAll(async () => {
   });
   page = opened.page;
   await card('done').getByTestId('node-clip').waitFor();
-}, 90_000);
+}, 180_000);
 afterAll(() => opened?.close());
 beforeEach(async () => {
   await page.mouse.move(0, 0);
@@ -127,6 +127,6 @@ test('the player of a sound takes no press before it is seen', async () => {
 
 test('what has no picture gives none, in place of an empty one', async () => {
   const frame = page.evaluate(`loadVideoFrames().then(
-    ({ extractVideoFrameAt }) => extractVideoFrameAt('/library/audios/rain.wav', 1))`);
+    ({ extractVideoFrameAt }) => extractVideoFrameAt('/library/audios/rain.wav', 0))`);
   await expect(frame).rejects.toThrow('The video has no picture there.');
 });

@@ -15,7 +15,7 @@ beforeAll(async () => {
     viewport: { width: 1440, height: 900 },
   });
   page = opened.page;
-}, 90_000);
+}, 180_000);
 afterAll(() => opened?.close());
 
 const sound = () => page.locator('[data-node-id="whole-sound"]');

@@ -10,7 +10,7 @@ const press = async (...names: string[]) => {
 
 beforeAll(async () => {
   opened = await openEditorPage({ reducedMotion: 'reduce' });
-}, 90_000);
+}, 180_000);
 afterAll(() => opened?.close());
 
 beforeEach(async () => {

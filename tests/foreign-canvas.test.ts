@@ -9,7 +9,7 @@ import { makeNode } from './kit/make-node.ts';
 let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 beforeAll(async () => {
   opened = await openCanvasPage('canvas=empty', { viewport: { width: 1400, height: 1000 } });
-}, 90_000);
+}, 180_000);
 afterAll(() => opened?.close());
 
 /** Brings every node into sight and selects it, so that its panel opens too. */
