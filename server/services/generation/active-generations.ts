@@ -1,5 +1,8 @@
+import { hash } from 'node:crypto';
+import { orderIdOf } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import type { LivingProcesses } from '../../utils/living-processes.ts';
+import type { SentRequest } from './run.ts';
 
 export type ActiveGenerations = ReturnType<typeof createActiveGenerations>;
 
@@ -8,6 +11,8 @@ export function createActiveGenerations(processes: LivingProcesses) {
   const activeImageGenerationJobIds = new Set<string>();
   /** The request whose video a node waits for, by node. */
   const activeVideoGenerationNodeIds = new Map<string, object>();
+  /** The requests for pictures that are being served, without their ids, by job. */
+  const imageRequests = new Map<string, string>();
   const waits = new Map<string, { stop: AbortController; cancel: AbortController }>();
   const hasOpenRequest = ({ jobId }: GenerationJob) =>
     activeImageGenerationJobIds.has(jobId) || waits.has(jobId);
@@ -34,6 +39,22 @@ export function createActiveGenerations(processes: LivingProcesses) {
      */
     forgetVideo: (nodeId: string, workflowId: string | undefined) =>
       activeVideoGenerationNodeIds.delete(videoNodeKey(nodeId, workflowId)),
+
+    /**
+     * Notes a request for a picture. Answers false if another order has asked for exactly the same and is
+     * still being served, as when somebody presses the button in two tabs at once.
+     */
+    beginImage({ jobId, runId, ...asked }: SentRequest) {
+      if (!jobId || !asked.nodeId) return true;
+      const request = hash('sha256', JSON.stringify(asked));
+      const isOrdered = [...imageRequests].some(
+        ([other, known]) => known === request && orderIdOf(other) !== orderIdOf(jobId),
+      );
+      if (!isOrdered) imageRequests.set(jobId, request);
+      return !isOrdered;
+    },
+    /** Lets the same picture be ordered again. */
+    forgetImage: (jobId: string) => imageRequests.delete(jobId),
 
     signalsFor(jobId: string) {
       const stop = new AbortController();

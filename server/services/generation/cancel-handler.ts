@@ -64,6 +64,7 @@ export function createCancelHandler({ jobs, tracker, active, recovery }: Generat
     for (const { jobId, type, nodeId, workflowId } of meant) {
       active.cancelUnsent(jobId);
       if (type === 'video') active.forgetVideo(nodeId, workflowId);
+      else active.forgetImage(jobId);
     }
     const stopped = await Promise.all(meant.map((job) => isStopped(job, settings)));
     const kept = findOrderJobs(jobs, jobId).find(

@@ -96,6 +96,22 @@ test('a job that is under way is told as such, however long it takes', async () 
   expect(bench.images).toHaveBeenCalledOnce();
 });
 
+test('the same picture ordered twice at once is paid once, unless the first order was given up', async () => {
+  const { bench, service, generate } = setUp();
+  const started = startEndlessTask(bench, 'task');
+  void generate(request);
+  await started;
+  const again = { ...request, jobId: 'again' };
+  expect(await generate(again)).toMatchObject({
+    status: 409,
+    body: { error: expect.stringContaining('already running for this node') },
+  });
+  expect(await generate({ ...again, aspectRatio: '1:1' })).toMatchObject({ status: 200 });
+  await bench.call(service.cancelGenerationHandler, { body: { ...node, jobId: 'job' } });
+  expect(await generate({ ...again, jobId: 'new' })).toMatchObject({ status: 200 });
+  expect(bench.images).toHaveBeenCalledTimes(3);
+});
+
 test('a task that outlives the backend is finished at the next start', async () => {
   const { bench, service, generate, nodeStatus } = setUp();
   const started = startEndlessTask(bench, 'task');

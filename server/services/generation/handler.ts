@@ -10,8 +10,8 @@ import { answerFailure } from './run-failure.ts';
 import { saveRunResults } from './run-results.ts';
 import { setTrackedStatus, startTracking, stopTracking } from './tracked-run.ts';
 
-const ALREADY_RUNNING =
-  'A video generation is already running for this node. Wait for it to finish before starting another run.';
+const describeBusy = (type: 'image' | 'video') =>
+  `${type === 'video' ? 'A video' : 'An image'} generation is already running for this node. Wait for it to finish before starting another run.`;
 
 /**
  * Handles a generation request: reserves the job, sends one request to one provider and saves the
@@ -81,8 +81,11 @@ export function createGenerationHandler<
       kind.type === 'video' && run.nodeId
         ? videoNodeKey(run.nodeId, run.identity.workflowId)
         : undefined;
-    if (busyNode && activeVideoGenerationNodeIds.has(busyNode)) {
-      return response.status(409).json({ error: ALREADY_RUNNING, status: 'pending' });
+    const isBusy = busyNode
+      ? activeVideoGenerationNodeIds.has(busyNode)
+      : kind.type === 'image' && !parts.active.beginImage(run.sent);
+    if (isBusy) {
+      return response.status(409).json({ error: describeBusy(kind.type), status: 'pending' });
     }
     if (busyNode) activeVideoGenerationNodeIds.set(busyNode, run);
     try {
@@ -92,6 +95,7 @@ export function createGenerationHandler<
       if (busyNode && activeVideoGenerationNodeIds.get(busyNode) === run) {
         activeVideoGenerationNodeIds.delete(busyNode);
       }
+      parts.active.forgetImage(run.identity.generationJobId ?? '');
       stopTracking(parts, run);
     }
   };

@@ -41,3 +41,22 @@ test('an order is sent although another tab asks for its status as soon as it is
   const address = 'http://127.0.0.1/v1/images/generations';
   expect(request).toHaveBeenCalledWith(address, expect.anything());
 });
+
+test('what two tabs order for a card at the same moment is sent once', async () => {
+  const request = vi.fn(async () => new Response('{}', { status: 400 }));
+  vi.stubGlobal('fetch', request);
+  const tabs = [await openTab(), await openTab()];
+  const order = { imageModel: 'morlavex-nano-banana-2', prompt: 'A fox', nodeId: 'card' };
+  const answers = await Promise.allSettled(
+    tabs.map(({ generateManaged }, index) =>
+      generateManaged('image', { ...order, workflowId: 'film', jobId: `press ${index}` }),
+    ),
+  );
+  expect(request).toHaveBeenCalledOnce();
+  expect(answers).toContainEqual({
+    status: 'rejected',
+    reason: expect.objectContaining({
+      message: expect.stringContaining('already running for this node'),
+    }),
+  });
+});

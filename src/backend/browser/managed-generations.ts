@@ -6,6 +6,7 @@ import {
   type ManagedFailure,
   type ManagedGeneration,
   managedGenerationStatus,
+  type NewGeneration,
 } from '../../../shared/managed-generations.ts';
 import {
   ASK_AGAIN_MS,
@@ -17,7 +18,7 @@ import { createMorlavexManagedMediaClient } from '../../../shared/managed-media/
 import { pause } from '../../../shared/pause.ts';
 import { buildAuthHeaders } from '../../../shared/services/auth-headers.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
-import { belongsToOrder } from '../../../shared/variation-jobs.ts';
+import { belongsToOrder, orderIdOf } from '../../../shared/variation-jobs.ts';
 import { pageSettings } from '../page-settings.ts';
 import { timeZone } from '../time-zone.ts';
 import { browserAccount } from './account.ts';
@@ -139,12 +140,28 @@ export async function generateManaged(
     const begun = records.find(jobId);
     if (begun) return describeGenerations([begun]) as GenerationResult;
     if (!lock) return { status: 'pending' };
-    records.begin({ jobId, runId, workflowId, nodeId, type, model: model ?? '', prompt });
+    await recordInTurn({ jobId, runId, workflowId, nodeId, type, model: model ?? '', prompt });
     return runs.order(type, jobId, request);
   });
 }
 
 type Video = Payload<'video-generation'>;
+
+/** Records an order, unless another tab is making the same: somebody may press the button in both at once. */
+const recordInTurn = (order: NewGeneration) =>
+  navigator.locks.request(lockOf(order.nodeId), () => {
+    const isSame = ({ jobId, status, workflowId, model, prompt }: ManagedGeneration) =>
+      status === 'running' &&
+      workflowId === order.workflowId &&
+      model === order.model &&
+      prompt === order.prompt &&
+      orderIdOf(jobId) !== orderIdOf(order.jobId) &&
+      !runs.isRunning(jobId);
+    if (records.ofNode(order.nodeId).some(isSame)) {
+      throw new Failure('A generation is already running for this node.');
+    }
+    records.begin(order);
+  });
 
 async function answerKnownOrder(known: ManagedGeneration) {
   await resumeOrder(known);
