@@ -35,7 +35,7 @@ const EXAMINE = `async () => {
   const root = document.documentElement;
   const { canvasTheme } = root.dataset;
   const sheet = new CSSStyleSheet();
-  document.adoptedStyleSheets = [sheet];
+  document.adoptedStyleSheets.push(sheet);
   const barriers = [];
   async function examine(found, css, options, theme = canvasTheme) {
     // A menu of the previous test can disappear in the meantime.
@@ -64,7 +64,7 @@ const EXAMINE = `async () => {
       await examine(ground, ${JSON.stringify(WHITE_PICTURES)}, { runOnly: visual, checks }, theme);
     }
   } finally {
-    document.adoptedStyleSheets = [];
+    document.adoptedStyleSheets.pop();
     root.dataset.canvasTheme = canvasTheme;
   }
   return barriers;
