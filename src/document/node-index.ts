@@ -6,11 +6,12 @@ const indexes = new WeakMap<readonly WorkflowNode[], NodeIndex>();
 
 /** The nodes by id. The index is created once for each list. */
 export function indexNodes(nodes: readonly WorkflowNode[]): NodeIndex {
-  let index = indexes.get(nodes);
-  if (!index) {
-    index = new Map(nodes.map((node) => [node.id, node]));
-    indexes.set(nodes, index);
-  }
+  const known = indexes.get(nodes);
+  if (known) return known;
+  // Each frame of a drag needs a new index, so it is built without a list of pairs.
+  const index = new Map<string, WorkflowNode>();
+  for (const node of nodes) index.set(node.id, node);
+  indexes.set(nodes, index);
   return index;
 }
 

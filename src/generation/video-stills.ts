@@ -114,7 +114,8 @@ const keyOf = ({ videoUrl, seconds }: Pick<Wanted, 'videoUrl' | 'seconds'>) =>
 
 function findWanted(node: WorkflowNode, nodes: readonly WorkflowNode[]): Wanted | undefined {
   if (isVideoNode(node) && node.resultUrl) return node.lastFrame ? undefined : lastFrameOf(node);
-  return shownPicture(node) ? undefined : momentOf(node, indexNodes(nodes));
+  const moment = momentOf(node, indexNodes(nodes));
+  return moment && !shownPicture(node) ? moment : undefined;
 }
 
 const lastFrameOf = ({ resultUrl: videoUrl = '' }: WorkflowNode): Wanted => ({

@@ -63,13 +63,16 @@ export function visibleConnections(
 ): Connection[] {
   if (hideForInactiveNodes && selectedNodeIds.length === 0) return [];
   const index = indexNodes(nodes);
-  const isSelected = (id: string) => isNodeSelected({ selectedNodeIds }, id);
-  return nodes.flatMap(({ id: childId, parentIds }) =>
-    parentIds
-      .filter((parentId) => index.has(parentId))
-      .filter((parentId) => !hideForInactiveNodes || isSelected(childId) || isSelected(parentId))
-      .map((parentId) => ({ parentId, childId })),
-  );
+  const selection = { selectedNodeIds };
+  const isSelected = (id: string) => isNodeSelected(selection, id);
+  const visible: Connection[] = [];
+  for (const { id: childId, parentIds } of nodes) {
+    for (const parentId of parentIds) {
+      const isWanted = !hideForInactiveNodes || isSelected(childId) || isSelected(parentId);
+      if (isWanted && index.has(parentId)) visible.push({ parentId, childId });
+    }
+  }
+  return visible;
 }
 
 const Edge = memo(function Edge({ parentId, childId }: Connection) {

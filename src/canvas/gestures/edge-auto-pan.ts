@@ -7,6 +7,7 @@ import {
   visibleArea,
 } from '../surface/surface-element.ts';
 import { isDragging, useGestures } from './gesture-store.ts';
+import { onFrame } from './on-frame.ts';
 
 /**
  * The distance from an edge, in pixels, at which the view begins to move, and its speed at the edge, in
@@ -50,13 +51,13 @@ export function startEdgeAutoPan() {
   let velocity: ScreenPoint = { x: 0, y: 0 };
   let area: Box | undefined;
   let last = 0;
-  let frame = 0;
+  let isStarted = false;
 
   const record = (event: PointerEvent) => {
     pointer = screenPointOf(event);
   };
-  const step = (now: number) => {
-    frame = requestAnimationFrame(step);
+  const step = onFrame((now) => {
+    step.ask();
     const elapsed = Math.min(32, now - last);
     last = now;
     if (!pointer || !area) return;
@@ -64,24 +65,25 @@ export function startEdgeAutoPan() {
     const [dx, dy] = [(velocity.x * elapsed) / FRAME, (velocity.y * elapsed) / FRAME];
     if (Math.abs(dx) < 0.01 && Math.abs(dy) < 0.01) return;
     setViewportWithResistance((viewport) => panViewport(viewport, dx, dy));
-  };
+  });
   const start = () => {
     velocity = { x: 0, y: 0 };
     area = visibleArea();
     last = performance.now();
-    frame = requestAnimationFrame(step);
+    isStarted = true;
+    step.ask();
     document.documentElement.dataset.canvasInteraction = '';
   };
   const stop = () => {
-    cancelAnimationFrame(frame);
-    frame = 0;
+    isStarted = false;
+    step.cancel();
     delete document.documentElement.dataset.canvasInteraction;
   };
 
   window.addEventListener('pointermove', record, { passive: true });
   const unsubscribe = useGestures.subscribe((gestures) => {
-    if (isDragging(gestures) === Boolean(frame)) return;
-    if (frame) stop();
+    if (isDragging(gestures) === isStarted) return;
+    if (isStarted) stop();
     else start();
   });
   return () => {

@@ -1,5 +1,6 @@
 import type { ScreenPoint } from '../../document/places/points.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
+import { onFrame } from './on-frame.ts';
 
 /** A pointer that moved no further than this, in pixels, has clicked and not dragged. */
 export const CLICK_DISTANCE = 4;
@@ -30,18 +31,14 @@ export const cancelPointers = () => {
 /** Follows a pressed pointer until it is released, also outside the window. */
 export function followPointer(start: PointerStart, follower: PointerFollower) {
   let point = screenPointOf(start);
-  let frame = 0;
-  const report = () => {
-    frame = 0;
-    follower.move?.(point);
-  };
+  const report = onFrame(() => follower.move?.(point));
   const isOurs = (event: PointerEvent) => event.pointerId === start.pointerId;
 
   const onMove = (event: PointerEvent) => {
     // A move without a pressed button comes from a window that moved under the pointer.
     if (!isOurs(event) || event.buttons === 0) return;
     point = screenPointOf(event);
-    frame ||= requestAnimationFrame(report);
+    report.ask();
   };
   const onEnd = (event: PointerEvent) => {
     if (!isOurs(event)) return;
@@ -58,7 +55,7 @@ export function followPointer(start: PointerStart, follower: PointerFollower) {
   };
   const stop = () => {
     followed.delete(cancel);
-    cancelAnimationFrame(frame);
+    report.cancel();
     window.removeEventListener('pointermove', onMove);
     window.removeEventListener('pointerup', onEnd);
     window.removeEventListener('pointercancel', onEnd);

@@ -3,6 +3,7 @@ import { canvas } from '../../document/store.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import { CLICK_DISTANCE, followPointer } from './follow-pointer.ts';
 import { useGestures } from './gesture-store.ts';
+import { onFrame } from './on-frame.ts';
 
 /**
  * How far, in pixels, a pressed pointer has to move before its nodes do, so that an unsteady click moves
@@ -44,8 +45,9 @@ export function startMovingNodes(
     const [dx, dy] = [to.x - from.x, to.y - from.y];
     if (dx || dy) canvas.edit({ kind: 'move', ids: nodeIds, dx, dy }, mark);
   };
+  const followView = onFrame(() => follow(last));
   const unsubscribe = canvas.subscribe((state, before) => {
-    if (isMoving && state.viewport !== before.viewport) follow(last);
+    if (isMoving && state.viewport !== before.viewport) followView.ask();
   });
 
   followPointer(event, {
@@ -61,6 +63,7 @@ export function startMovingNodes(
     end({ x, y }, cancelled) {
       clearTimeout(hold);
       unsubscribe();
+      followView.flush();
       if (!isMoving) useGestures.setState({ suppressedChromeNodeIds: [] });
       useGestures.setState({ isNodeDragging: false });
       const isClick = !cancelled && Math.hypot(x - start.x, y - start.y) < CLICK_DISTANCE;

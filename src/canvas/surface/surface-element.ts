@@ -9,18 +9,20 @@ import {
 } from '../../document/places/viewport.ts';
 import { canvas } from '../../document/store.ts';
 
-let element: HTMLElement | null = null;
 let size: Size = { width: 0, height: 0 };
+/** The element's upper left corner in the window. */
+let corner = { left: 0, top: 0 };
 let observer: ResizeObserver | undefined;
 let stopMeasuring = new AbortController();
 
 /** Sets the element that the canvas is drawn on, which gestures and floating controls measure. */
 export function setSurfaceElement(next: HTMLElement | null) {
-  element = next;
   observer?.disconnect();
   stopMeasuring.abort();
   const measure = () => {
     size = { width: next?.clientWidth ?? 0, height: next?.clientHeight ?? 0 };
+    const { left = 0, top = 0 } = next?.getBoundingClientRect() ?? {};
+    corner = { left, top };
   };
   measure();
   if (!next) return;
@@ -32,18 +34,17 @@ export function setSurfaceElement(next: HTMLElement | null) {
   window.addEventListener('resize', measure, { capture: true, signal });
 }
 
-/** The element's size, without measuring: that would force a layout in every frame of a moving view. */
+// The functions below don't measure the element: that would force a layout in every frame of a movement.
+
 export const surfaceSize = () => size;
 
-export function screenPointOf(event: { clientX: number; clientY: number }): ScreenPoint {
-  const { left = 0, top = 0 } = element?.getBoundingClientRect() ?? {};
-  return { x: event.clientX - left, y: event.clientY - top };
-}
+export const screenPointOf = (event: { clientX: number; clientY: number }): ScreenPoint => ({
+  x: event.clientX - corner.left,
+  y: event.clientY - corner.top,
+});
 
-export function elementAt({ x, y }: ScreenPoint) {
-  const { left = 0, top = 0 } = element?.getBoundingClientRect() ?? {};
-  return document.elementFromPoint(x + left, y + top);
-}
+export const elementAt = ({ x, y }: ScreenPoint) =>
+  document.elementFromPoint(x + corner.left, y + corner.top);
 
 export interface Room {
   /** The whole surface. */
@@ -56,8 +57,8 @@ export interface Room {
 
 /** What the window leaves for the canvas, in screen pixels. */
 export function measureRoom(): Room {
-  const { width, height } = surfaceSize();
-  const { left = 0, top = 0 } = element?.getBoundingClientRect() ?? {};
+  const { width, height } = size;
+  const { left, top } = corner;
   // An inert panel is closing.
   const found = document.querySelectorAll('[data-canvas-overlay]:not([inert])');
   const overlays = [...found].map((overlay) => {

@@ -78,9 +78,9 @@ const trimAspectRatio = (trim: WorkflowNode, source?: WorkflowNode) =>
 
 const boxes = new WeakMap<WorkflowNode, { parent: WorkflowNode | undefined; box: Box }>();
 
-/** The box of a node. The size of some types depends on their first parent. */
+/** The box of a node. Only the size of trimmed clips depends on their source. */
 export function getNodeBox(node: WorkflowNode, nodes: NodeIndex): Box {
-  const parent = nodes.get(node.parentIds[0] ?? '');
+  const parent = node.type === 'Video Trim' ? nodes.get(node.parentIds[0] ?? '') : undefined;
   const known = boxes.get(node);
   if (known && known.parent === parent) return known.box;
   const box = {
