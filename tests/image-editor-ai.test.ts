@@ -52,14 +52,20 @@ const earlier = new Map<string, number>();
 const count = async (service: 'cloud' | 'gateway', route: string) =>
   (await countRequests(running.profile[service], route)) - (earlier.get(route) ?? 0);
 
+async function restart() {
+  await running.application.stop('SIGKILL');
+  running.application = await startApplication(running.profile);
+}
+
 test('a generated picture is enlarged, taken back, cut out and saved for good', async () => {
   const { window } = running.application;
   await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
   await window.getByTestId('context-menu-item-image').click();
   await window.getByTestId('node-prompt-input').fill('A fox in the snow');
   await window.getByTestId('node-generate-button').click();
-  const shown = window.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });
-  await shown.waitFor();
+  const shown = () =>
+    running.application.window.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });
+  await shown().waitFor();
   await window.getByTestId('canvas-node').click({ button: 'right' });
   await window.getByTestId('context-menu-item-edit').click();
 
@@ -87,16 +93,14 @@ test('a generated picture is enlarged, taken back, cut out and saved for good', 
   const [saved] = await history();
   expect(saved?.prompt).toBe('A fox in the snow');
   expect((await openPicture(saved!.filename).stats()).isOpaque).toBe(false);
-  const source = () => shown.getAttribute('src');
+  const source = () => shown().getAttribute('src');
   await expect.poll(source).toContain(saved?.id);
   await window.getByText('Saved', { exact: true }).waitFor();
-  await openNewCanvas(window);
-  await window.getByTestId('topbar-projects').click();
-  await window.getByTestId('project-row').getByRole('button').first().click();
+  await restart();
   await expect.poll(source, PATIENCE).toContain(saved?.id);
 }, 120_000);
 
-test('a refused extension costs nothing, and one that came is there after the window was loaded anew', async () => {
+test('a refused extension costs nothing, and one that came is there after the editor was killed', async () => {
   const { window } = running.application;
   const resultUrls = ['lake', 'boat'].map((name) => picturePath(name, 600, 400));
   const [resultUrl] = resultUrls;
@@ -122,9 +126,7 @@ test('a refused extension costs nothing, and one that came is there after the wi
   const before = (await history()).length;
   await find('apply-outpaint').click();
   await expect.poll(async () => (await history()).length, PATIENCE).toBe(before + 1);
-  const loaded = window.waitForEvent('load');
-  await window.evaluate('setTimeout(() => location.reload())');
-  await loaded;
+  await restart();
   const [extended] = await history();
   expect(extended?.prompt).toMatch(/^Extend this image/);
   expect(await openPicture(extended!.filename).metadata()).toMatchObject({
@@ -150,8 +152,7 @@ test('an edit whose application was killed before the answer costs one use when 
   await misbehave({ stall: true });
   await upscale();
   await expect.poll(() => count('gateway', EDIT), PATIENCE).toBe(1);
-  await running.application.stop('SIGKILL');
-  running.application = await startApplication(running.profile);
+  await restart();
   await expect.poll(() => count('cloud', RELEASE), PATIENCE).toBe(1);
 
   await upscale();
