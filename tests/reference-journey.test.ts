@@ -185,5 +185,5 @@ test('who closes while a reference is being made can finish it first', async () 
   await dialog.getByRole('button', { name: 'Finish first, then close' }).click();
   await answer();
   await ended;
-  expect(assets().map(({ name }) => name)).toContain('Grace');
+  expect(assets().filter(({ name }) => name === 'Grace')).toHaveLength(1);
 }, 120_000);

@@ -127,7 +127,7 @@ async function follow(hand: Hand, atEach = async (_title: string) => {}) {
       const trouble = await act?.(hand).catch((error) => error);
       // The clip may be ready before one could proceed.
       if (!trouble || (await card().innerText()) !== words) break;
-      if (tries === 10) throw trouble;
+      if (tries === 5) throw trouble;
     }
     await expect.poll(() => card().innerText(), PATIENCE).not.toBe(words);
   }
@@ -172,7 +172,7 @@ test('a lesson that is left at every step goes on where it stood', async () => {
     const invitation = find('onboarding-blank-canvas-card');
     await invitation.waitFor(PATIENCE);
     await expect.poll(() => find('canvas-node').count()).toBe(0);
-    if (title === 'Generating the video') {
+    if (title === 'Generating the video' || title === 'Check the connected inputs') {
       await running.application.stop('SIGKILL');
       running.application = await startApplication(running.profile);
       // The lesson is what was open last.
