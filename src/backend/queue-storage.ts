@@ -1,5 +1,6 @@
 import { messageOf } from '../../shared/failure.ts';
 import { findLineChanges } from '../../shared/line-changes.ts';
+import { pause } from '../../shared/pause.ts';
 import { callShell } from './shell.ts';
 
 const queues = new Map<string, string>();
@@ -57,7 +58,7 @@ async function send() {
       await write(workflowId, queues.get(workflowId) ?? null);
     } catch (error) {
       console.warn('[Queue Debug] failed to persist durable queue snapshot:', messageOf(error));
-      await new Promise((done) => setTimeout(done, TRY_AGAIN_MS));
+      await pause(TRY_AGAIN_MS);
       changed.add(workflowId);
     }
   }

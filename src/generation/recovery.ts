@@ -3,6 +3,7 @@ import {
   generationStartMs,
 } from '../../shared/generation-answers.ts';
 import { getRequestedModelId } from '../../shared/models/model-settings.ts';
+import { pause } from '../../shared/pause.ts';
 import { canRunNode, isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { assemblePrompt } from '../document/inputs/prompt.ts';
 import { indexNodes } from '../document/node-index.ts';
@@ -148,7 +149,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
         // again.
         if (canvas.getState().openings !== openings) return;
         if (left.length === 0) break;
-        await new Promise((done) => setTimeout(done, ASK_EVERY));
+        await pause(ASK_EVERY);
       }
       for (const node of unknown) askedAtOpening.add(keyOf(node));
     },

@@ -1,4 +1,5 @@
 import { messageOf } from '../../shared/failure.ts';
+import { pause } from '../../shared/pause.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import { fetchLinkPreview } from '../backend/links.ts';
 import { canvas } from '../document/store.ts';
@@ -18,7 +19,7 @@ export function loadLinkPreviews() {
     const key = `${id} ${link}`;
     if (asked.has(key)) return;
     asked.add(key);
-    await new Promise((done) => setTimeout(done, WRITING_MS));
+    await pause(WRITING_MS);
     const node = canvas.getNode(id);
     const patchFor = node && isAwaiting(node, link) ? await ask(link) : undefined;
     asked.delete(key);

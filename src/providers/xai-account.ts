@@ -1,4 +1,5 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
+import { pause } from '../../shared/pause.ts';
 import { createSteps } from '../../shared/steps.ts';
 import { forgetWithAccount } from '../backend/kept-for-account.ts';
 import { callShell } from '../backend/shell.ts';
@@ -42,7 +43,7 @@ export async function connectSuperGrok() {
 
 async function waitForAccount(isAwaited: () => boolean) {
   for (let poll = 0; poll < MOST_POLLS; poll += 1) {
-    await new Promise((done) => setTimeout(done, POLL_MS));
+    await pause(POLL_MS);
     if (!isAwaited()) return undefined;
     const account = await callShell('xai-sign-in-status');
     if (!isAwaited()) return undefined;

@@ -198,8 +198,9 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     restore,
     save,
 
-    /** Whether the canvas is based on this saved state of the project. */
     isSourceOf,
+
+    /** Whether the canvas is based on this saved state of the project. */
     isSavedAs({ workflowId, revision, openingId }: SavedState & { workflowId: string }) {
       const state = canvas.getState();
       return (

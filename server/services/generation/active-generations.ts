@@ -1,4 +1,4 @@
-import { hash } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import { orderIdOf } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import type { LivingProcesses } from '../../utils/living-processes.ts';
@@ -12,7 +12,7 @@ export function createActiveGenerations(processes: LivingProcesses) {
   /** The request whose video a node waits for, by node. */
   const activeVideoGenerationNodeIds = new Map<string, object>();
   /** The requests for pictures that are being served, without their ids, by job. */
-  const imageRequests = new Map<string, string>();
+  const imageRequests = new Map<string, object>();
   const waits = new Map<string, { stop: AbortController; cancel: AbortController }>();
   const hasOpenRequest = ({ jobId }: GenerationJob) =>
     activeImageGenerationJobIds.has(jobId) || waits.has(jobId);
@@ -46,11 +46,11 @@ export function createActiveGenerations(processes: LivingProcesses) {
      */
     beginImage({ jobId, runId, ...asked }: SentRequest) {
       if (!jobId || !asked.nodeId) return true;
-      const request = hash('sha256', JSON.stringify(asked));
       const isOrdered = [...imageRequests].some(
-        ([other, known]) => known === request && orderIdOf(other) !== orderIdOf(jobId),
+        ([other, known]) =>
+          orderIdOf(other) !== orderIdOf(jobId) && isDeepStrictEqual(known, asked),
       );
-      if (!isOrdered) imageRequests.set(jobId, request);
+      if (!isOrdered) imageRequests.set(jobId, asked);
       return !isOrdered;
     },
     /** Lets the same picture be ordered again. */

@@ -1,3 +1,5 @@
+import { pause } from '../../../shared/pause.ts';
+
 const KEY = 'morlavex.tab';
 const lockOf = (id: string) => `morlavex.tab:${id}`;
 /** A reloaded page waits this long for the lock of the page before it. */
@@ -24,7 +26,7 @@ async function hold(id: string) {
   const start = performance.now();
   while (!(await lockNow(id))) {
     if (performance.now() - start > RELEASED_WITHIN_MS) return false;
-    await new Promise((goOn) => setTimeout(goOn, RETRY_MS));
+    await pause(RETRY_MS);
   }
   return true;
 }
