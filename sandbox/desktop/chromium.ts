@@ -84,6 +84,16 @@ export async function openBrowserWindow(userData: string, url: string) {
   await browser.send('Target.createTarget', { url, newWindow: true });
 }
 
+/** Waits until a window shows the empty page. Sent on before that, it sometimes never arrives anywhere. */
+export async function untilEmptyPageIsShown(targetId: string) {
+  for (;;) {
+    const { targetInfo } = await sendToBrowser('Target.getTargetInfo', { targetId });
+    // The page's own title, which the browser learns last.
+    if (targetInfo.title === 'Opening') return;
+    await wait(10);
+  }
+}
+
 export const sendToBrowser: Session['send'] = async (...command) => {
   const chromium = await running;
   if (!chromium) throw new Error('The browser has ended');

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs';
 import { Script } from 'node:vm';
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
 import type { IpcMainEvent, WebPreferences } from 'electron';
-import { EMPTY_PAGE, type PageTarget } from './chromium.ts';
+import { EMPTY_PAGE, type PageTarget, untilEmptyPageIsShown } from './chromium.ts';
 import type { Session } from './chromium-connection.ts';
 import { answer, deliver } from './ipc-main.ts';
 import { menuShortcuts } from './menu.ts';
@@ -255,6 +255,7 @@ export class WebContents extends StrictEmitter {
     ];
     this.attached.resolve(session);
     await Promise.all(ready);
+    await untilEmptyPageIsShown(id);
     await this.navigate(url);
     // Nobody shall go back to the empty page.
     this.loading.promise.then(() => session.send('Page.resetNavigationHistory')).catch(() => {});

@@ -180,7 +180,18 @@ async function connect(portFile: string, process?: ChildProcess) {
     await pause(20);
   }
   const [port] = readFileSync(portFile, 'utf8').split('\n');
+  await untilPageIsShown(`http://127.0.0.1:${port}/json`);
   return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { isLocal: true });
+}
+
+/** Waits for the page. Playwright would otherwise hear of each file that it loads, and be seconds behind. */
+async function untilPageIsShown(listAddress: string) {
+  for (;;) {
+    const answer = await fetch(listAddress);
+    const targets = (await answer.json()) as { title: string }[];
+    if (targets.some(({ title }) => title === 'Morlavex')) return;
+    await pause(20);
+  }
 }
 
 async function findWindow(browser: Browser) {
