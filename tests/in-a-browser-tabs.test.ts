@@ -2,10 +2,10 @@ import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
-import { signUp, submissions } from './kit/application.ts';
+import { submissions } from './kit/application.ts';
 import { serveBrowserPage } from './kit/browser-page.ts';
 
-const { served, openPage } = serveBrowserPage();
+const { served } = serveBrowserPage();
 
 const words = (page: Page) => page.getByTestId('text-node-input');
 const saved = (page: Page) => page.getByText('Saved', { exact: true });
@@ -72,6 +72,10 @@ const FILL_STORAGE = `
       for (;;) localStorage.setItem('filling ' + Math.random(), 'x'.repeat(size));
     } catch {}
   }`;
+const EMPTY_STORAGE = `
+  for (const key of Object.keys(localStorage)) {
+    if (key.startsWith('filling')) localStorage.removeItem(key);
+  }`;
 
 /**
  * Lets a tab fail to save while its session storage says so, also after a reload. A request that is held
@@ -87,8 +91,7 @@ const FAIL_TO_SAVE = `{
 
 test('two tabs lose no word, order nothing twice, and each opens its own project again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const page = await openPage();
-  await signUp(page);
+  const { page } = served;
   await page.evaluate(PASTE);
   await words(page).fill('A lantern');
   await rename(page, 'Lanterns');
@@ -160,37 +163,11 @@ test('two tabs lose no word, order nothing twice, and each opens its own project
   await expect.poll(() => projects().filter((file) => file.includes('A crane')).length).toBe(1);
   await comeToFront(page);
   await expect.poll(() => page.getByTestId('canvas-node-card').count()).toBe(3);
+  await page.evaluate(EMPTY_STORAGE);
 }, 180_000);
 
-test('who wants to load a newer build and then stays for a picture goes on working', async () => {
-  const page = await openPage();
-  await signUp(page, 'bea@example.com');
-  await fetch(`${served.profile.gateway.url}/sandbox/faults`, {
-    method: 'POST',
-    body: JSON.stringify({ route: 'POST /v1/images/generations', stall: true }),
-  });
-  await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
-  await page.getByTestId('context-menu-item-image').click();
-  await page.getByTestId('node-prompt-input').fill('A slow fox');
-  await page.getByTestId('node-generate-button').click();
-  await expect.poll(() => submissions(served.profile, 'A slow fox')).toBe(1);
-  const startPage = join(served.pageDir, 'index.html');
-  const built = readFileSync(startPage, 'utf8');
-  writeFileSync(startPage, built.replace(/index-[\w-]+\.css/, 'index-newer.css'));
-  await comeToFront(page);
-  const question = page.waitForEvent('dialog');
-  await page.getByTestId('restart-now').click();
-  await (await question).dismiss();
-  await page.getByTestId('loading-screen').waitFor({ state: 'detached' });
-  await page.getByTestId('canvas-background').dblclick({ position: { x: 1000, y: 160 } });
-  await page.getByTestId('context-menu-item-image').click();
-  await expect.poll(() => page.getByTestId('canvas-node-card').count()).toBe(2);
-  expect(await submissions(served.profile, 'A slow fox')).toBe(1);
-}, 120_000);
-
 test('what one tab is still making is not ordered by another', async () => {
-  const page = await openPage();
-  await signUp(page, 'cleo@example.com');
+  const { page } = served;
   await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
   await page.getByTestId('context-menu-item-image').click();
   await page.getByTestId('node-prompt-input').fill('A slow heron');
@@ -209,8 +186,7 @@ test('what one tab is still making is not ordered by another', async () => {
 }, 120_000);
 
 test('each tab keeps its own waiting orders, and takes over those of a closed one', async () => {
-  const page = await openPage();
-  await signUp(page, 'dora@example.com');
+  const { page } = served;
   const prompts = ['A patient heron', 'A patient crane'];
   for (const [place, prompt] of prompts.entries()) {
     const position = { x: 300 + 500 * place, y: 200 };
@@ -239,6 +215,7 @@ test('each tab keeps its own waiting orders, and takes over those of a closed on
   await expect.poll(() => waiting(second, 1)).toBe(true);
   expect([await waiting(page, 1), await waiting(second, 0)]).toEqual([false, false]);
 
+  served.page = second;
   await page.close();
   const waitsHere = async () => {
     await comeToFront(second);
@@ -252,8 +229,7 @@ test('each tab keeps its own waiting orders, and takes over those of a closed on
 }, 120_000);
 
 test('a picture that is being made outlasts what another tab saves meanwhile', async () => {
-  const page = await openPage();
-  await signUp(page, 'emil@example.com');
+  const { page } = served;
   await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
   await page.getByTestId('context-menu-item-image').click();
   await page.getByTestId('node-prompt-input').fill('A calm heron');
@@ -274,4 +250,29 @@ test('a picture that is being made outlasts what another tab saves meanwhile', a
   await picture(second).waitFor();
   expect(await page.getByText('This project was changed elsewhere.').count()).toBe(0);
   expect(await submissions(served.profile, 'A calm heron')).toBe(1);
+}, 120_000);
+
+test('who wants to load a newer build and then stays for a picture goes on working', async () => {
+  const { page } = served;
+  await fetch(`${served.profile.gateway.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route: 'POST /v1/images/generations', stall: true }),
+  });
+  await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
+  await page.getByTestId('context-menu-item-image').click();
+  await page.getByTestId('node-prompt-input').fill('A slow fox');
+  await page.getByTestId('node-generate-button').click();
+  await expect.poll(() => submissions(served.profile, 'A slow fox')).toBe(1);
+  const startPage = join(served.pageDir, 'index.html');
+  const built = readFileSync(startPage, 'utf8');
+  writeFileSync(startPage, built.replace(/index-[\w-]+\.css/, 'index-newer.css'));
+  await comeToFront(page);
+  const question = page.waitForEvent('dialog');
+  await page.getByTestId('restart-now').click();
+  await (await question).dismiss();
+  await page.getByTestId('loading-screen').waitFor({ state: 'detached' });
+  await page.getByTestId('canvas-background').dblclick({ position: { x: 1000, y: 160 } });
+  await page.getByTestId('context-menu-item-image').click();
+  await expect.poll(() => page.getByTestId('canvas-node-card').count()).toBe(2);
+  expect(await submissions(served.profile, 'A slow fox')).toBe(1);
 }, 120_000);

@@ -6,7 +6,7 @@ import { signUp, submissions } from './kit/application.ts';
 import { serveBrowserPage } from './kit/browser-page.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
-const { served, openPage } = serveBrowserPage();
+const { served } = serveBrowserPage();
 const providers = await shareProviderSandbox();
 
 const words = (page: Page) => page.getByTestId('text-node-input');
@@ -27,8 +27,7 @@ const PASTE = `{
 
 test('what one tab could not save outlasts its reload, whatever the other tab does meanwhile', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const page = await openPage();
-  await signUp(page);
+  const { page } = served;
   await page.evaluate(PASTE);
   await write(page, 'A lantern');
   await saved(page).waitFor();
@@ -59,8 +58,7 @@ test('what one tab could not save outlasts its reload, whatever the other tab do
 
 test('a queue that two tabs see is ordered once', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
-  const page = await openPage();
-  await signUp(page, 'finn@example.com');
+  const { page } = served;
   await placePicture(page, 'A heron');
   await page.keyboard.press('Escape');
   await page.getByTestId('canvas-background').click({ position: { x: 30, y: 100 } });
@@ -98,9 +96,10 @@ const CLOSED_CLIPBOARD = `
   undefined`;
 
 test('words are pasted by keys without leave, and pictures come down as files', async () => {
-  const page = await openPage();
-  await signUp(page, 'bea@example.com');
+  const { page } = served;
   await page.evaluate(CLOSED_CLIPBOARD);
+  // The words come to the pointer.
+  await page.mouse.move(640, 360);
   await page.evaluate(PASTE);
   await expect.poll(() => words(page).inputValue()).toBe('Written elsewhere');
   expect(await page.evaluate('asked')).toBe(0);
@@ -124,7 +123,9 @@ test('words are pasted by keys without leave, and pictures come down as files', 
 }, 120_000);
 
 test('what needs the desktop application says so, and what does not is there', async () => {
-  const page = await openPage();
+  const { page } = served;
+  await page.getByTestId('account-button').click();
+  await page.getByTestId('sign-out').click();
   await page.getByTestId('sign-in-google').click();
   await page.getByText('Google needs the Morlavex desktop application').waitFor();
   expect(page.context().pages()).toHaveLength(1);
@@ -137,6 +138,7 @@ test('what needs the desktop application says so, and what does not is there', a
   const chosen = page.waitForResponse((answer) => answer.url().endsWith('/cookie-browser'));
   await page.getByLabel('Cookie browser').selectOption('auto');
   expect((await chosen).status()).toBe(200);
+  await page.keyboard.press('Escape');
 }, 120_000);
 
 async function placePicture(page: Page, prompt: string) {
@@ -145,9 +147,23 @@ async function placePicture(page: Page, prompt: string) {
   await page.getByTestId('node-prompt-input').fill(prompt);
 }
 
+test('without a network the page says what did not happen, and saves once there is one', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const { page } = served;
+  await placePicture(page, 'A wolf');
+  await saved(page).waitFor();
+  await page.context().setOffline(true);
+  await page.getByTestId('node-generate-button').click();
+  await page.getByTestId('node-error-report').getByText('nothing was ordered').waitFor();
+  const unsaved = page.getByText("The server of this page can't be reached.");
+  await unsaved.waitFor();
+  await page.context().setOffline(false);
+  await saved(page).waitFor();
+  await expect.poll(() => unsaved.count()).toBe(0);
+}, 120_000);
+
 test('an order with an own key outlasts its connection, and goes out once', async () => {
-  const page = await openPage();
-  await signUp(page, 'dora@example.com');
+  const { page } = served;
   await page.keyboard.press('Control+,');
   await page.getByTestId('api-provider-key-openai').fill('sk-own-secret-4321');
   await page.keyboard.press('Enter');
@@ -164,20 +180,4 @@ test('an order with an own key outlasts its connection, and goes out once', asyn
   await page.getByTestId('node-generate-button').click();
   await page.getByRole('img', { name: 'Generated' }).waitFor();
   expect(await providers.requests('POST /openai/v1/images/generations')).toHaveLength(1);
-}, 120_000);
-
-test('without a network the page says what did not happen, and saves once there is one', async () => {
-  vi.spyOn(console, 'error').mockImplementation(() => {});
-  const page = await openPage();
-  await signUp(page, 'emil@example.com');
-  await placePicture(page, 'A wolf');
-  await saved(page).waitFor();
-  await page.context().setOffline(true);
-  await page.getByTestId('node-generate-button').click();
-  await page.getByTestId('node-error-report').getByText('nothing was ordered').waitFor();
-  const unsaved = page.getByText("The server of this page can't be reached.");
-  await unsaved.waitFor();
-  await page.context().setOffline(false);
-  await saved(page).waitFor();
-  await expect.poll(() => unsaved.count()).toBe(0);
 }, 120_000);

@@ -2,16 +2,15 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
-import { signUp, submissions } from './kit/application.ts';
+import { submissions } from './kit/application.ts';
 import { serveBrowserPage } from './kit/browser-page.ts';
 
 const { served, openPage } = serveBrowserPage();
 
 test('projects are kept by the backend, and the last words of a page that goes by the browser', async () => {
-  const page = await openPage();
+  const { page } = served;
   const title = page.getByTestId('topbar-title');
   const prompt = page.getByTestId('node-prompt-input');
-  await signUp(page, 'bea@example.com');
   await title.dblclick();
   await page.getByTestId('topbar-title-input').fill('Lanterns');
   await page.keyboard.press('Enter');
@@ -57,8 +56,7 @@ test('a browser without the key shows nothing of the application until somebody 
 });
 
 test('a managed model draws once, however often the page is loaded anew', async () => {
-  const page = await openPage();
-  await signUp(page, 'cleo@example.com');
+  const { page } = served;
   const place = async (words: string, x: number) => {
     await page.getByTestId('canvas-background').dblclick({ position: { x, y: 260 } });
     await page.getByTestId('context-menu-item-image').click();
@@ -109,7 +107,7 @@ test('a managed model draws once, however often the page is loaded anew', async 
 }, 120_000);
 
 test('a tool of the image editor is paid for once, and given back when it fails or its page goes', async () => {
-  const page = await openPage();
+  const { page } = served;
   const find = (name: string) => page.getByTestId(`image-edit-${name}`);
   const misbehave = (fault: object) =>
     fetch(`${served.profile.gateway.url}/sandbox/faults`, {
@@ -127,7 +125,6 @@ test('a tool of the image editor is paid for once, and given back when it fails 
     await page.getByTestId('context-menu-item-edit').click();
     await find('tool-upscale').click();
   }
-  await signUp(page, 'dora@example.com');
   await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
   await page.getByTestId('context-menu-item-image').click();
   await page.getByTestId('node-prompt-input').fill('A lighthouse');
@@ -148,13 +145,14 @@ test('a tool of the image editor is paid for once, and given back when it fails 
   await find('apply-upscale').click();
   const result = () => find('upscale-upscaled').getAttribute('aria-label');
   await expect.poll(result).toMatch(/^Crisp upscale\./);
+  await find('cancel').click();
+  await find('cancel-discard').click();
 }, 120_000);
 
 const comeBack = (page: Page) => page.evaluate('window.dispatchEvent(new Event("focus"))');
 
 test('the page tells of a newer build once, and loads it', async () => {
-  const page = await openPage();
-  await signUp(page);
+  const { page } = served;
   await comeBack(page);
   const notice = page.getByText('New Morlavex update is ready');
   await expect.poll(() => notice.count()).toBe(0);

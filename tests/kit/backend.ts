@@ -6,8 +6,8 @@ import type { AppLocals } from '../../server/app-locals.ts';
 import type { GenerationJobs } from '../../server/db/generation-jobs.ts';
 import { createGenerationService } from '../../server/services/generation/index.ts';
 
-/** Starts the backend within the test, with a function that calls its routes as the shell does. */
-export async function startBackend(
+/** Starts the backend within the tests' own process, also for a page in a browser. */
+export async function serveBackend(
   jobs: GenerationJobs,
   appLocals: AppLocals,
   page: { pageDir?: string; browserKey?: string } = {},
@@ -15,11 +15,15 @@ export async function startBackend(
   const generations = createGenerationService({ jobs });
   const parts = { libraryDir: appLocals.LIBRARY_DIR, generationJobs: jobs, generations, appLocals };
   const server = createApp({ ...parts, ...page }).listen(0, '127.0.0.1');
-  onTestFinished(() => {
-    server.close();
-  });
   await once(server, 'listening');
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  return { url, close: () => void server.close() };
+}
+
+/** Starts the backend for one test, with a function that calls its routes as the shell does. */
+export async function startBackend(jobs: GenerationJobs, appLocals: AppLocals) {
+  const { url, close } = await serveBackend(jobs, appLocals);
+  onTestFinished(close);
 
   async function call(path: string, body?: object) {
     const response = await fetch(`${url}/api/${path}`, {

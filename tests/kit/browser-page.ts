@@ -1,15 +1,17 @@
 import { cpSync, globSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Browser } from 'playwright-core';
+import type { Browser, Page } from 'playwright-core';
 import { build } from 'vite';
-import { afterAll, beforeAll, onTestFinished, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 import { createAppLocals } from '../../server/app-locals.ts';
 import { openDatabase } from '../../server/db/database.ts';
 import { createGenerationJobs } from '../../server/db/generation-jobs.ts';
 import { createLibraryFolders } from '../../server/services/library/library-dir.ts';
-import { createProfile, type Profile } from './application.ts';
-import { startBackend } from './backend.ts';
+import { createProfile, type Profile, signUp } from './application.ts';
+import { serveBackend } from './backend.ts';
 import { launchBrowser } from './canvas-browser.ts';
+import { openNewCanvas } from './new-canvas.ts';
+import { removeBlur } from './plain-drawing.ts';
 import { makeOnce } from './run-folder.ts';
 
 const placeholder = (name: string) => `http://${name.toLowerCase().replaceAll('_', '-')}.invalid`;
@@ -30,40 +32,58 @@ function insertSettings(pageDir: string, settings: Record<string, string>) {
   }
 }
 
-/** Builds the page for browsers, and serves it with the backend, without the desktop application. */
+const BROWSER_KEY = 'k'.repeat(32);
+
+/**
+ * Builds the page for browsers, and serves it with the backend, without the desktop application. The tests
+ * of a file share an account and the tab `served.page`, in which each starts with an empty canvas.
+ */
 export function serveBrowserPage() {
-  const served = {} as { profile: Profile; pageDir: string };
-  let browser: Browser;
+  const served = {} as { profile: Profile; pageDir: string; url: string; page: Page };
+  let browser: Browser | undefined;
+  let closeBackend: (() => void) | undefined;
 
   beforeAll(async () => {
     const profile = await createProfile();
-    const pageDir = join(profile.folder, 'page');
+    const { folder, libraryDir } = profile;
+    const pageDir = join(folder, 'page');
     Object.assign(served, { profile, pageDir });
     const { settings } = profile.cloud;
     const built = await makeOnce('browser-page', (outDir) => buildPage(outDir, settings));
     cpSync(built, pageDir, { recursive: true });
     insertSettings(pageDir, settings);
     for (const [name, value] of Object.entries(settings)) vi.stubEnv(name, value);
-    createLibraryFolders(profile.libraryDir);
+    createLibraryFolders(libraryDir);
+    const jobs = createGenerationJobs(openDatabase(libraryDir));
+    const locals = createAppLocals({ libraryDir, configDir: join(folder, 'config') }, {});
+    const backend = await serveBackend(jobs, locals, { pageDir, browserKey: BROWSER_KEY });
+    closeBackend = backend.close;
+    served.url = backend.url;
     browser = await launchBrowser();
+    served.page = await openPage();
+    await signUp(served.page);
   }, 120_000);
+
+  beforeEach(async () => {
+    const { profile, page } = served;
+    await fetch(`${profile.gateway.url}/sandbox/faults`, { method: 'DELETE' });
+    for (const other of page.context().pages()) if (other !== page) await other.close();
+    await page.unrouteAll();
+    await openNewCanvas(page);
+  });
 
   afterAll(async () => {
     await browser?.close();
+    closeBackend?.();
     await served.profile?.remove();
   });
 
-  /** Opens the page in a new browser profile. */
+  /** Opens the page in a new browser profile, where nobody is signed in. */
   async function openPage() {
-    const { libraryDir, folder } = served.profile;
-    const jobs = createGenerationJobs(openDatabase(libraryDir));
-    const locals = createAppLocals({ libraryDir, configDir: join(folder, 'config') }, {});
-    const browserKey = 'k'.repeat(32);
-    const { url } = await startBackend(jobs, locals, { pageDir: served.pageDir, browserKey });
-    const context = await browser.newContext({ reducedMotion: 'reduce', baseURL: url });
-    onTestFinished(() => context.close());
+    const context = await browser!.newContext({ reducedMotion: 'reduce', baseURL: served.url });
     const page = await context.newPage();
-    await page.goto(`/?key=${browserKey}`);
+    await removeBlur(page);
+    await page.goto(`/?key=${BROWSER_KEY}`);
     return page;
   }
 
