@@ -1,14 +1,21 @@
 import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { picturePath } from './fixtures/pictures.ts';
 import { startApplication, submissions } from './kit/application.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const running = runApplication({ isSignedIn: true });
+const running = runApplication({ isShared: true, isSignedIn: true });
 
 const workflows = () => join(running.profile.libraryDir, 'workflows');
 const projectFiles = () => readdirSync(workflows()).filter((name) => name.endsWith('.json'));
+
+// Each test starts without projects.
+beforeEach(async () => {
+  await openNewCanvas(running.application.window);
+  for (const name of readdirSync(workflows())) rmSync(join(workflows(), name), { recursive: true });
+});
 
 /** What the application would find again if it ended now. */
 function draftedText() {
