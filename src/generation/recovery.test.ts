@@ -272,6 +272,43 @@ test('what another window has ordered, which only that one knows, is ordered aga
   expect(await recovery.showOrderElsewhere('a', 'mine')).toBe(false);
 });
 
+test('a card shows the order and the failure that another window has saved', async () => {
+  const { canvas, document, recovery, node, backendSays } = openWindow();
+  await recovery.resume();
+  const save = (revision: number, change: object) =>
+    canvas.adopt(
+      { ...document, nodes: document.nodes.map((one) => ({ ...one, ...change })) },
+      { workflowId: 'w', revision },
+    );
+  backendSays({
+    status: 'pending',
+    generationStartedAt: after(1),
+    prompt: 'a fox',
+    model: TOGETHER,
+  });
+  save(2, { generationJobId: 'theirs' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(node()?.status).toBe('loading');
+  save(3, { generationErrorDetails: { message: 'This may have been charged.' } });
+  expect(node()).toMatchObject({ status: 'error', errorMessage: 'This may have been charged.' });
+});
+
+test('a window that joins the order of another leaves it to that one too', async () => {
+  const { recovery, node, backendSays } = openWindow({
+    status: 'queued',
+    generationJobId: 'theirs',
+  });
+  backendSays({
+    status: 'pending',
+    generationStartedAt: after(5),
+    prompt: 'a fox',
+    model: TOGETHER,
+  });
+  await recovery.joinOtherRun('a', { isWanted: () => true });
+  // Without the id in the project, the other window would take its order for cancelled.
+  expect(node()).toMatchObject({ status: 'loading', generationJobId: 'theirs' });
+});
+
 test('a clip that needs no prompt is not ordered while it is being made elsewhere', async () => {
   const { recovery, node, backendSays } = openWindow({
     ...VIDEO,

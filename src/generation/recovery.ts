@@ -58,8 +58,42 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     if (isWatching) return;
     isWatching = true;
     canvas.subscribe((state, before) => {
-      if (state.nodes !== before.nodes) follow();
+      if (state.nodes === before.nodes) return;
+      follow();
+      const isFromElsewhere =
+        state.openings === before.openings && state.revision !== before.revision;
+      if (isFromElsewhere) resume();
     });
+  }
+
+  /**
+   * Updates the nodes from the backend's records, after a project was opened or another window has saved it.
+   */
+  async function resume() {
+    watch();
+    follow();
+    const { workflowId, nodes, openings } = canvas.getState();
+    if (!workflowId) return;
+    canvas.mend(
+      nodes.flatMap((node) => {
+        const patch = restoreFailure(node);
+        return patch ? { kind: 'patch' as const, id: node.id, patch } : [];
+      }),
+    );
+    const keyOf = ({ id }: WorkflowNode) => `${workflowId}:${id}`;
+    const unknown = nodes.filter(
+      (node) => canRunNode(node) && (awaitedJobOf(node) || !askedAtOpening.has(keyOf(node))),
+    );
+    let left = unknown.filter(({ status }) => status !== 'loading').map(({ id }) => id);
+    for (;;) {
+      left = await checkAll(left);
+      // Answers for a project that is no longer open were ignored, so its nodes must be checked
+      // again.
+      if (canvas.getState().openings !== openings) return;
+      if (left.length === 0) break;
+      await pause(ASK_EVERY);
+    }
+    for (const node of unknown) askedAtOpening.add(keyOf(node));
   }
 
   return {
@@ -111,14 +145,19 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
      */
     async joinOtherRun(nodeId: string, { isWanted }: { isWanted(): boolean }) {
       const { workflowId } = canvas.getState();
-      const answer = workflowId
-        ? await getStatus(nodeId, workflowId).catch(() => undefined)
-        : undefined;
+      const ask = async (jobId?: string) =>
+        workflowId ? getStatus(nodeId, workflowId, jobId).catch(() => undefined) : undefined;
+      // The project may contain the id of the order. The node keeps it, since the other tab would no
+      // longer wait for its own order otherwise.
+      const awaited = canvas.getNode(nodeId)?.generationJobId;
+      const running = awaited ? await ask(awaited) : undefined;
+      const jobId = running?.status === 'pending' ? awaited : undefined;
+      const answer = jobId ? running : await ask();
       const node = canvas.getNode(nodeId);
       if (!isWanted() || node?.status !== 'queued') return true;
       // A result without a start is only known from its file, which may belong to a copied project.
       if (!answer?.generationStartedAt || !isSameOrder(node, answer)) return false;
-      const patch = recoverGeneration(node, answer);
+      const patch = recoverGeneration(node, answer, jobId);
       if (!patch || (patch.status !== 'loading' && !patch.resultUrl)) return false;
       if (patch.status === 'loading') canvas.mend({ kind: 'patch', id: nodeId, patch });
       else updateNode(nodeId, (state) => ({ ...recoverGeneration(state, answer) }));
@@ -126,32 +165,6 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
       return true;
     },
 
-    /** Updates the nodes of a project that has just been opened from the backend's records. */
-    async resume() {
-      watch();
-      follow();
-      const { workflowId, nodes, openings } = canvas.getState();
-      if (!workflowId) return;
-      canvas.mend(
-        nodes.flatMap((node) => {
-          const patch = restoreFailure(node);
-          return patch ? { kind: 'patch' as const, id: node.id, patch } : [];
-        }),
-      );
-      const keyOf = ({ id }: WorkflowNode) => `${workflowId}:${id}`;
-      const unknown = nodes.filter(
-        (node) => canRunNode(node) && (awaitedJobOf(node) || !askedAtOpening.has(keyOf(node))),
-      );
-      let left = unknown.filter(({ status }) => status !== 'loading').map(({ id }) => id);
-      for (;;) {
-        left = await checkAll(left);
-        // Answers for a project that is no longer open were ignored, so its nodes must be checked
-        // again.
-        if (canvas.getState().openings !== openings) return;
-        if (left.length === 0) break;
-        await pause(ASK_EVERY);
-      }
-      for (const node of unknown) askedAtOpening.add(keyOf(node));
-    },
+    resume,
   };
 }
