@@ -166,7 +166,10 @@ export function createManagedGenerations(
     ...records().ofNode(nodeId, workflowId),
   ];
 
-  onManagedCredentials(() => remember(resumeTasks));
+  onManagedCredentials(() => {
+    runs.serveAccount(signedInUser());
+    remember(resumeTasks);
+  });
 
   return {
     generate,

@@ -47,7 +47,10 @@ export function createWorkflowBlueprintIpcHandlers({
     throw new Failure('Sign in to access projects', { code: 'AUTH_REQUIRED', statusCode: 401 });
   }
 
-  const draftOf = (workflowId: string) => ({ accountId: activeAccount().id, workflowId });
+  const draftOf = (workflowId: string, accountId = activeAccount().id) => ({
+    accountId,
+    workflowId,
+  });
 
   return {
     'save-workflow'(workflow) {
@@ -58,8 +61,8 @@ export function createWorkflowBlueprintIpcHandlers({
       return result;
     },
 
-    'append-draft'({ workflowId, ...change }) {
-      drafts.append(draftOf(workflowId), change);
+    'append-draft'({ workflowId, accountId, ...change }) {
+      drafts.append(draftOf(workflowId, accountId), change);
       return { success: true };
     },
 
@@ -72,13 +75,13 @@ export function createWorkflowBlueprintIpcHandlers({
       return { success: true };
     },
 
-    'keep-queue'({ workflowId, queue }) {
-      drafts.keepQueue(draftOf(workflowId), queue);
+    'keep-queue'({ workflowId, accountId, queue }) {
+      drafts.keepQueue(draftOf(workflowId, accountId), queue);
       return { success: true };
     },
 
-    'change-queue'({ workflowId, ...changes }) {
-      drafts.changeQueue(draftOf(workflowId), changes);
+    'change-queue'({ workflowId, accountId, ...changes }) {
+      drafts.changeQueue(draftOf(workflowId, accountId), changes);
       return { success: true };
     },
 

@@ -26,6 +26,8 @@ export const projectRequests = {
     payload: ({ z, anyObject, fields, filledText, text }) => {
       const savedState = fields({ revision: z.int(), openingId: text.optional() });
       return fields({
+        // Whose draft it is, since a session can end before the last words are sent.
+        accountId: text.optional(),
         workflowId: filledText,
         opening: fields({ id: filledText, version: z.int() }),
         draft: anyObject,
@@ -56,13 +58,14 @@ export const projectRequests = {
   },
   'keep-queue': {
     payload: ({ fields, filledText, text }) =>
-      fields({ workflowId: filledText, queue: text.nullable() }),
+      fields({ accountId: text.optional(), workflowId: filledText, queue: text.nullable() }),
     answer: typed<Done>(),
     delivery: repeatable,
   },
   'change-queue': {
     payload: ({ z, fields, filledText, text }) =>
       fields({
+        accountId: text.optional(),
         workflowId: filledText,
         firstLine: text,
         lineCount: z.int().min(1).max(1_000_000),

@@ -53,6 +53,8 @@ interface Options {
  */
 export function createGenerationRuns({ client, records, describeFailure, resumeLater }: Options) {
   const running = new Map<string, Run>();
+  /** The account whose keys the orders are sent with. */
+  let payer: string | undefined;
 
   /** Sends the order of a generation and waits for its result. */
   function order(type: 'image' | 'video', jobId: string, request: object) {
@@ -143,6 +145,17 @@ export function createGenerationRuns({ client, records, describeFailure, resumeL
       for (const [jobId, { cancellation }] of running) {
         if (belongsToOrder(jobId, orderId)) cancellation.abort();
       }
+    },
+    /**
+     * Called whenever the keys of an account have arrived. Orders of another one that haven't been sent
+     * yet are stopped, since this account would pay for them.
+     */
+    serveAccount(userId: string | undefined) {
+      if (!userId) return;
+      if (payer !== undefined && payer !== userId) {
+        for (const { cancellation } of running.values()) cancellation.abort();
+      }
+      payer = userId;
     },
     /** The number of running generations that can't be resumed after a restart. */
     countUnrecoverable: () =>

@@ -8,8 +8,13 @@ import { createSteps } from '../../shared/steps.ts';
  */
 const forgetters = new Set<() => void>();
 const changes = createSteps();
-/** The account whose work this page holds. */
 let owner: string | undefined;
+
+/**
+ * The account whose work this page holds, also after its session has ended by itself. Undefined after
+ * signing out.
+ */
+export const ownerOfWork = () => owner;
 
 const OWNER = 'morlavex.storage-owner.v1';
 

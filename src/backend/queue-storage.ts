@@ -1,6 +1,7 @@
 import { messageOf } from '../../shared/failure.ts';
 import { findLineChanges } from '../../shared/line-changes.ts';
 import { pause } from '../../shared/pause.ts';
+import { ownerOfWork } from './kept-for-account.ts';
 import { callShell } from './shell.ts';
 
 const queues = new Map<string, string>();
@@ -34,7 +35,8 @@ export async function loadQueue(workflowId: string) {
 }
 
 const TRY_AGAIN_MS = 1000;
-const changed = new Set<string>();
+/** The projects whose queue has changed, with the account that it belongs to. */
+const changed = new Map<string, string | undefined>();
 /** The queues as the shell has last stored them, by project id. */
 const written = new Map<string, string>();
 let isSending = false;
@@ -42,7 +44,7 @@ let isSending = false;
 function keep(workflowId: string, queue: string | null) {
   if (queue === null && !queues.delete(workflowId)) return;
   if (queue !== null) queues.set(workflowId, queue);
-  changed.add(workflowId);
+  changed.set(workflowId, ownerOfWork());
   send();
 }
 
@@ -52,30 +54,34 @@ async function send() {
   isSending = true;
   // One click can change the queue several times, so it waits until all of that is done.
   await new Promise((done) => setTimeout(done));
-  for (const workflowId of changed) {
+  for (const [workflowId, accountId] of changed) {
     changed.delete(workflowId);
     try {
-      await write(workflowId, queues.get(workflowId) ?? null);
+      await write({ workflowId, accountId }, queues.get(workflowId) ?? null);
     } catch (error) {
       console.warn('[Queue Debug] failed to persist durable queue snapshot:', messageOf(error));
       await pause(TRY_AGAIN_MS);
-      changed.add(workflowId);
+      if (!changed.has(workflowId)) changed.set(workflowId, accountId);
     }
   }
   isSending = false;
 }
 
 /** Sends only the changed lines if the shell knows the rest. Each job has its own line. */
-async function write(workflowId: string, queue: string | null) {
+async function write(
+  project: { workflowId: string; accountId: string | undefined },
+  queue: string | null,
+) {
+  const { workflowId } = project;
   const before = written.get(workflowId);
   written.delete(workflowId);
   const isChanged =
     before !== undefined &&
     queue !== null &&
-    (await callShell('change-queue', { workflowId, ...findLineChanges(before, queue) }).then(
+    (await callShell('change-queue', { ...project, ...findLineChanges(before, queue) }).then(
       () => true,
       () => false,
     ));
-  if (!isChanged) await callShell('keep-queue', { workflowId, queue });
+  if (!isChanged) await callShell('keep-queue', { ...project, queue });
   if (queue !== null) written.set(workflowId, queue);
 }

@@ -1,3 +1,4 @@
+import { ownerOfWork } from '../backend/kept-for-account.ts';
 import { loadQueue } from '../backend/queue-storage.ts';
 import { callShell } from '../backend/shell.ts';
 import type { ProjectLibrary } from './project-library.ts';
@@ -11,7 +12,11 @@ export const shellLibrary: ProjectLibrary = {
   recent: (limit) => callShell('recent-workflows', { limit }),
   remove: (workflowId) => callShell('delete-workflow', { workflowId }),
   appendDraft: ({ draft, ...change }) =>
-    callShell('append-draft', { ...change, draft: draft as Record<string, unknown> }),
+    callShell('append-draft', {
+      ...change,
+      accountId: ownerOfWork(),
+      draft: draft as Record<string, unknown>,
+    }),
   readDraft: (workflowId) => callShell('read-draft', { workflowId }),
   readUnsaved: () => callShell('unsaved-canvases'),
   discardDraft: (workflowId, openingId) => callShell('discard-draft', { workflowId, openingId }),

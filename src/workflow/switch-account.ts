@@ -13,6 +13,8 @@ export function createAccountSwitch(parts: ProjectParts) {
   async function switchAccount(accountId: string | undefined) {
     if (accountId === getState().accountId) return;
     const isAwaited = requests.begin();
+    // The session may have ended by itself, with work that is not in the draft yet.
+    opened.keep();
     setState({ accountId, isOpening: true, hadCanvas: undefined, decideOnLoss: undefined });
     opened.show(EMPTY_DOCUMENT);
     let hadCanvas: boolean | undefined;

@@ -9,13 +9,14 @@ import { findOtherTabs, tab } from './tab.ts';
  * The keys of drafts and queues in the browser's storage. They are stored there and not at the backend,
  * because a page that is being closed has no time to send anything.
  */
-export const keyOf = (kind: 'draft' | 'queue', workflowId: string) =>
-  `${prefixOf(kind)}${encodeURIComponent(workflowId)}`;
-const prefixOf = (kind: 'draft' | 'queue') =>
-  `morlavex.${kind}:${encodeURIComponent(browserAccount().current()?.id ?? '')}:`;
+export const keyOf = (kind: 'draft' | 'queue', workflowId: string, accountId?: string) =>
+  `${prefixOf(kind, accountId)}${encodeURIComponent(workflowId)}`;
+const prefixOf = (kind: 'draft' | 'queue', accountId = browserAccount().current()?.id ?? '') =>
+  `morlavex.${kind}:${encodeURIComponent(accountId)}:`;
 
 /** Each tab has its own draft, because two tabs can have different changes of the same project. */
-const draftKey = (workflowId: string) => `${keyOf('draft', workflowId)}:${tab.id}`;
+const draftKey = (workflowId: string, accountId?: string) =>
+  `${keyOf('draft', workflowId, accountId)}:${tab.id}`;
 export const tabOf = (key: string) => key.slice(key.lastIndexOf(':') + 1);
 
 export const keysFrom = (start: string) =>
@@ -29,8 +30,8 @@ function readKey(key: string): KeptDraft | undefined {
   }
 }
 
-const write = (draft: KeptDraft) =>
-  storeInBrowser(draftKey(draft.workflowId), JSON.stringify(draft));
+const write = (draft: KeptDraft, accountId?: string) =>
+  storeInBrowser(draftKey(draft.workflowId, accountId), JSON.stringify(draft));
 
 /** The keys of drafts with changes, from this tab and from closed tabs. Other open tabs keep theirs. */
 async function findDraftKeys(start: string) {
@@ -44,23 +45,26 @@ async function findDraftKeys(start: string) {
 }
 
 export function appendDraft({
+  accountId,
   workflowId,
   opening,
   draft,
   start,
 }: {
+  accountId?: string;
   workflowId: string;
   opening: Opening;
   draft: CanvasDraft;
   start?: DraftStart;
 }) {
-  const earlier = start ? undefined : readKey(draftKey(workflowId));
+  const earlier = start ? undefined : readKey(draftKey(workflowId, accountId));
   const kept = start ? { ...start, workflowId, openingId: opening.id, changes: [] } : earlier;
   if (kept?.openingId !== opening.id) {
     throw new Failure('The draft has to start anew', { code: 'DRAFT_UNKNOWN' });
   }
-  write({ ...kept, changes: [...kept.changes, { version: opening.version, draft }] });
-  if (start?.continues) discardLeftDraft(workflowId, start.continues);
+  const changes = [...kept.changes, { version: opening.version, draft }];
+  write({ ...kept, changes }, accountId);
+  if (start?.continues) discardLeftDraft(workflowId, start.continues, accountId);
 }
 
 const hasChanges = (draft?: KeptDraft) => draft !== undefined && draft.changes.length > 0;
@@ -74,9 +78,9 @@ export async function readDraft(workflowId: string) {
   return [draftKey(workflowId), ...left].map(readKey).find(hasChanges);
 }
 
-function discardLeftDraft(workflowId: string, openingId: string) {
-  const own = draftKey(workflowId);
-  for (const key of keysFrom(`${keyOf('draft', workflowId)}:`)) {
+function discardLeftDraft(workflowId: string, openingId: string, accountId?: string) {
+  const own = draftKey(workflowId, accountId);
+  for (const key of keysFrom(`${keyOf('draft', workflowId, accountId)}:`)) {
     if (key !== own && readKey(key)?.openingId === openingId) localStorage.removeItem(key);
   }
 }
@@ -106,14 +110,20 @@ export async function readUnsavedDrafts() {
 }
 
 /** Removes the draft after its project was saved, unless it contains later changes. */
-export function removeSavedDraft(workflowId: string, { id, version }: Opening, revision: number) {
-  const latest = readKey(draftKey(workflowId));
+export function removeSavedDraft(
+  workflowId: string,
+  { id, version }: Opening,
+  revision: number,
+  accountId?: string,
+) {
+  const key = draftKey(workflowId, accountId);
+  const latest = readKey(key);
   const isOlder = latest?.openingId === id && (latest.changes.at(-1)?.version ?? 0) > version;
   if (isOlder) return;
-  discardDraft(workflowId);
+  localStorage.removeItem(key);
   const base = { revision, openingId: id };
   try {
-    write({ workflowId, openingId: id, base, isWhole: false, changes: [] });
+    write({ workflowId, openingId: id, base, isWhole: false, changes: [] }, accountId);
   } catch {
     // Without this entry, the next draft contains the whole canvas.
   }

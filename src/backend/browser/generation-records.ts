@@ -4,8 +4,15 @@ import { storeInBrowser } from './page-storage.ts';
 
 const KEPT_MS = 7 * 24 * 60 * 60_000;
 
-const prefix = () =>
-  `morlavex.generation:${encodeURIComponent(browserAccount().current()?.id ?? '')}:`;
+const PREFIX = 'morlavex.generation:';
+const prefix = () => `${PREFIX}${encodeURIComponent(browserAccount().current()?.id ?? '')}:`;
+
+/**
+ * The key of an order, whoever has sent it. A result can arrive after that person has signed out, and has
+ * to be found when they come back.
+ */
+const findKey = (jobId: string) =>
+  Object.keys(localStorage).find((key) => key.startsWith(PREFIX) && key.endsWith(`:${jobId}`));
 
 function read(key: string): ManagedGeneration | undefined {
   try {
@@ -21,6 +28,9 @@ function read(key: string): ManagedGeneration | undefined {
  */
 export const generationRecords = {
   find: (jobId: string) => read(prefix() + jobId),
+
+  /** Finds an order that this page is working on, also when somebody else has signed in since. */
+  findAnybodys: (jobId: string) => read(findKey(jobId) ?? ''),
 
   /** Newest first. */
   ofNode: (nodeId: string) =>
@@ -39,7 +49,7 @@ export const generationRecords = {
       result: null,
       failure: null,
     };
-    write({
+    write(prefix() + job.jobId, {
       ...job,
       startedAt,
       updatedAt: startedAt,
@@ -50,13 +60,14 @@ export const generationRecords = {
   },
 
   change(jobId: string, change: Partial<ManagedGeneration>) {
-    const known = read(prefix() + jobId);
-    if (known) write({ ...known, ...change, updatedAt: new Date().toISOString() });
+    const key = findKey(jobId) ?? '';
+    const known = read(key);
+    if (known) write(key, { ...known, ...change, updatedAt: new Date().toISOString() });
   },
 };
 
-const write = (generation: ManagedGeneration) =>
-  storeInBrowser(prefix() + generation.jobId, JSON.stringify(generation));
+const write = (key: string, generation: ManagedGeneration) =>
+  storeInBrowser(key, JSON.stringify(generation));
 
 function forgetOld() {
   for (const key of Object.keys(localStorage)) {

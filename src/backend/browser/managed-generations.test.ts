@@ -60,3 +60,53 @@ test('what two tabs order for a card at the same moment is sent once', async () 
     }),
   });
 });
+
+test('a paid picture is found by its person, and what was not sent yet is not paid by the next one', async () => {
+  const pages = await openTab();
+  const { setBrowserAccount } = await import('./account.ts');
+  const { forgetManagedSession, prepareManagedSession } = await import('./managed-session.ts');
+  const signIn = (id: string) => {
+    setBrowserAccount({
+      current: () => ({ id, email: '', displayName: '', photoURL: '' }),
+      known: () => [],
+      idToken: async () => id,
+      ensureManagedProvider: async () => {},
+    });
+    forgetManagedSession();
+    const gateway = { baseUrl: 'http://127.0.0.1', userId: id };
+    const credentials = { media: { apiKey: `key of ${id}` } };
+    prepareManagedSession()({ managedProvider: { ...gateway, status: 'ready', credentials } });
+  };
+  const paidWith: unknown[] = [];
+  const drawn = Promise.withResolvers<void>();
+  const read = Promise.withResolvers<void>();
+  vi.stubGlobal('fetch', async (address: string, request?: RequestInit) => {
+    if (address.endsWith('/generations') || address.endsWith('/edits')) {
+      paidWith.push(new Headers(request?.headers).get('Authorization'));
+      await drawn.promise;
+      return Response.json({ data: [{ b64_json: 'AAAA' }] });
+    }
+    if (address.includes('/api/assets')) return Response.json({ url: '/fox.png' });
+    await read.promise;
+    return new Response('picture', { headers: { 'Content-Type': 'image/png' } });
+  });
+  signIn('ada');
+  const imageModel = 'morlavex-nano-banana-2';
+  const order = (nodeId: string, jobId: string, imageBase64?: string[]) =>
+    pages
+      .generateManaged('image', { imageModel, prompt: 'A fox', nodeId, jobId, imageBase64 })
+      .catch(({ message }) => message);
+  const sent = order('sent', 'first');
+  await vi.waitFor(() => expect(paidWith).toHaveLength(1));
+  const unsent = order('unsent', 'second', ['http://127.0.0.1/owl.png']);
+  await vi.waitFor(() => expect(stored.size).toBeGreaterThan(1));
+
+  signIn('bob');
+  drawn.resolve();
+  read.resolve();
+  await Promise.all([sent, unsent]);
+  expect(paidWith).toEqual(['Bearer key of ada']);
+  expect(await pages.managedStatus({ nodeId: 'sent' })).toBeUndefined();
+  signIn('ada');
+  expect(await pages.managedStatus({ nodeId: 'sent' })).toMatchObject({ resultUrl: '/fox.png' });
+});

@@ -24,7 +24,12 @@ import { timeZone } from '../time-zone.ts';
 import { browserAccount } from './account.ts';
 import { askBackend } from './ask-backend.ts';
 import { generationRecords as records } from './generation-records.ts';
-import { mediaCredential, requireAvailableModel } from './managed-session.ts';
+import {
+  managedSession,
+  mediaCredential,
+  onManagedSession,
+  requireAvailableModel,
+} from './managed-session.ts';
 
 const INTERRUPTED = `The page was closed before the model service answered. ${MAY_HAVE_BEEN_CHARGED}`;
 
@@ -91,7 +96,7 @@ const client = createMorlavexManagedMediaClient({
 const runs = createGenerationRuns({
   client,
   records: {
-    find: records.find,
+    find: records.findAnybodys,
     keepTask: records.change,
     keepWaits: (jobId, waits) => records.change(jobId, { waits }),
     succeed: (jobId, result) => records.change(jobId, { status: 'succeeded', result }),
@@ -121,6 +126,8 @@ const LOOK_AGAIN_MS = 500;
 export async function finishOrders() {
   while (runs.countUnrecoverable() > 0) await pause(LOOK_AGAIN_MS);
 }
+
+onManagedSession(async () => runs.serveAccount(managedSession()?.userId));
 
 /** The lock of an order, so that only one tab works on it. The browser frees it when the tab closes. */
 const lockOf = (jobId: string) => `morlavex.generation:${jobId}`;

@@ -49,14 +49,16 @@ export function prepareManagedSession() {
 
 export const managedSession = () => held;
 
-let whenReady = async () => {};
+const listeners = new Set<() => Promise<void>>();
 
-const notifyReady = () => void whenReady().catch(() => {});
+function notifyReady() {
+  for (const listener of listeners) listener().catch(() => {});
+}
 
-/** Sets the function to call whenever new keys have arrived, and now if there are some. */
+/** Calls the listener whenever new keys have arrived, and now if there are some. */
 export function onManagedSession(listener: () => Promise<void>) {
-  whenReady = listener;
-  if (held) notifyReady();
+  listeners.add(listener);
+  if (held) listener().catch(() => {});
 }
 
 const mediaGatewayIds = new Set(MORLAVEX_MANAGED_MEDIA_MODELS.map(({ gatewayId }) => gatewayId));

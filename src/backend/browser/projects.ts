@@ -33,12 +33,15 @@ function asAccount(path: string, query: Record<string, unknown> = {}) {
 
 export const projectHandlers = {
   async 'save-workflow'(workflow) {
+    const account = browserAccount().current();
     const saved = await askBackend<WorkflowSaveResult>('/api/workflows', {
-      body: { ...workflow, account: browserAccount().current() },
+      body: { ...workflow, account },
       fallback: 'Failed to save workflow',
     });
     const { opening } = workflow as { opening?: unknown };
-    if (isOpening(opening)) removeSavedDraft(saved.id, opening, saved.revision);
+    if (isOpening(opening)) {
+      removeSavedDraft(saved.id, opening, saved.revision, account?.id);
+    }
     return saved;
   },
 
@@ -117,8 +120,8 @@ export const projectHandlers = {
   'change-queue'() {
     throw new Failure('The queue has to be given whole', { code: 'QUEUE_UNKNOWN' });
   },
-  'keep-queue'({ workflowId, queue }) {
-    storeQueue(workflowId, queue);
+  'keep-queue'({ workflowId, accountId, queue }) {
+    storeQueue(workflowId, queue, accountId);
     return { success: true };
   },
   'read-queue': ({ workflowId, isOpening }) =>

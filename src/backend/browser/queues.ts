@@ -17,7 +17,8 @@ interface SavedJob {
 }
 
 /** Each tab has its own queue of a project. Otherwise one would overwrite the jobs of the other. */
-const queueKey = (workflowId: string) => `${keyOf('queue', workflowId)}:${tab.id}`;
+const queueKey = (workflowId: string, accountId?: string) =>
+  `${keyOf('queue', workflowId, accountId)}:${tab.id}`;
 const queueKeys = (workflowId: string) => keysFrom(`${keyOf('queue', workflowId)}:`);
 
 function read(key: string): SavedQueue | undefined {
@@ -29,8 +30,8 @@ function read(key: string): SavedQueue | undefined {
   }
 }
 
-export function storeQueue(workflowId: string, queue: string | null) {
-  const key = queueKey(workflowId);
+export function storeQueue(workflowId: string, queue: string | null, accountId?: string) {
+  const key = queueKey(workflowId, accountId);
   if (queue === null) localStorage.removeItem(key);
   else storeInBrowser(key, queue);
 }
