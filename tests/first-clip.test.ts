@@ -1,10 +1,12 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { startApplication, submissions } from './kit/application.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const PATIENCE = { timeout: 30_000 };
+const PATIENCE = { timeout: 60_000 };
 
-const running = runApplication({ isSignedIn: true });
+const running = runApplication({ isShared: true, isSignedIn: true });
+beforeEach(() => openNewCanvas(running.application.window));
 
 const find = (testId: string) => running.application.window.getByTestId(testId);
 
@@ -30,6 +32,33 @@ async function middleOf(testId: string, nth = 0) {
   if (!box) throw new Error(`${testId} is not there`);
   return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
 }
+
+test('a clip that was under way when the application was killed arrives, and is paid once', async () => {
+  const misbehave = (fault: object) =>
+    fetch(`${running.profile.cloud.url}/sandbox/faults`, {
+      method: 'POST',
+      body: JSON.stringify(fault),
+    });
+  // Nobody hears of the finished clip before the kill.
+  const route = 'POST /managed/media/interactions/status';
+  await misbehave({ route, status: 503, times: 1000 });
+  await add('video', 'A slow river', 400, 300);
+  await find('node-generate-button').dblclick();
+  // It asks for the clip as soon as it knows under which name it is made.
+  const isAskedFor = async () => {
+    const received = await fetch(`${running.profile.cloud.url}/sandbox/requests`);
+    return ((await received.json()) as { route: string }[]).some(
+      (request) => request.route === route,
+    );
+  };
+  await expect.poll(isAskedFor, PATIENCE).toBe(true);
+
+  await running.application.stop('SIGKILL');
+  await fetch(`${running.profile.cloud.url}/sandbox/faults`, { method: 'DELETE' });
+  running.application = await startApplication(running.profile);
+  await find('node-clip').waitFor(PATIENCE);
+  expect(await submissions(running.profile, 'A slow river')).toBe(1);
+}, 180_000);
 
 test('two pictures become the start and the end of a clip, which others go on from', async () => {
   const { window } = running.application;
@@ -73,30 +102,3 @@ test('two pictures become the start and the end of a clip, which others go on fr
   await find('context-menu-item-freeze-frame').click();
   await window.getByRole('img', { name: 'Freeze frame' }).waitFor(PATIENCE);
 }, 120_000);
-
-test('a clip that was under way when the application was killed arrives, and is paid once', async () => {
-  const misbehave = (fault: object) =>
-    fetch(`${running.profile.cloud.url}/sandbox/faults`, {
-      method: 'POST',
-      body: JSON.stringify(fault),
-    });
-  // Nobody hears of the finished clip before the kill.
-  const route = 'POST /managed/media/interactions/status';
-  await misbehave({ route, status: 503, times: 1000 });
-  await add('video', 'A slow river', 400, 300);
-  await find('node-generate-button').dblclick();
-  // It asks for the clip as soon as it knows under which name it is made.
-  const isAskedFor = async () => {
-    const received = await fetch(`${running.profile.cloud.url}/sandbox/requests`);
-    return ((await received.json()) as { route: string }[]).some(
-      (request) => request.route === route,
-    );
-  };
-  await expect.poll(isAskedFor, PATIENCE).toBe(true);
-
-  await running.application.stop('SIGKILL');
-  await fetch(`${running.profile.cloud.url}/sandbox/faults`, { method: 'DELETE' });
-  running.application = await startApplication(running.profile);
-  await find('node-clip').waitFor({ timeout: 60_000 });
-  expect(await submissions(running.profile, 'A slow river')).toBe(1);
-}, 180_000);

@@ -1,10 +1,12 @@
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const running = runApplication({ isSignedIn: true, hasProviders: true });
+const running = runApplication({ isShared: true, isSignedIn: true, hasProviders: true });
+beforeEach(() => openNewCanvas(running.application.window));
 const find = (testId: string) => running.application.window.getByTestId(testId);
 const press = (keys: string) => running.application.window.keyboard.press(keys);
 const ordersOf = async (route: string) => (await running.providers.requests(route)).length;
@@ -66,7 +68,7 @@ test('what is generated together costs only what was chosen, on the account that
 
   await generateAll();
   await expect.poll(() => ordersOf(ROUTE)).toBe(4);
-  await expect.poll(() => find('node-loader').count()).toBe(0);
+  await expect.poll(() => find('generation-loader').count()).toBe(0);
 
   await press('Control+,');
   await find('api-provider-delete-openai').click();

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { submissions } from './kit/application.ts';
+import { startApplication, submissions } from './kit/application.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const PROMPT = 'A fox in the snow';
@@ -121,11 +122,9 @@ test('what waits while another project is open says so, and goes on when it is o
   await find('context-menu-item-generate').click();
   await expect.poll(received, PATIENCE).toBe(made + 5);
 
-  await find('topbar-save-state').getByText('Saved').waitFor();
-  await find('topbar-projects').click();
-  await find('projects-new').click();
   const sentence = '5 generations wait until your other project “Untitled Canvas” is open again.';
-  await find('alert').getByText(sentence).waitFor();
+  // The sentence goes by itself.
+  await Promise.all([find('alert').getByText(sentence).waitFor(), openNewCanvas(window)]);
   await find('queue-history-button').click();
   await find('queue-elsewhere').getByText(sentence).waitFor();
   await find('queue-close-button').click();
@@ -135,3 +134,47 @@ test('what waits while another project is open says so, and goes on when it is o
   await find('project-row').getByRole('button').first().click();
   await expect.poll(received, PATIENCE).toBe(made + 10);
 }, 120_000);
+
+test('a queue that was killed goes on: what was sent is not sent again, the rest gets its turn', async () => {
+  const { window } = running.application;
+  const ordered = () => submissions(running.profile, 'A boat at night');
+  // The queue of the test before.
+  await expect.poll(() => find('generation-loader').count(), PATIENCE).toBe(0);
+  await openNewCanvas(window);
+  await find('canvas-background').dblclick({ position: { x: 400, y: 300 } });
+  await find('context-menu-item-image').click();
+  await find('node-prompt-input').fill('A boat at night');
+  await window.keyboard.press('Escape');
+  await find('canvas-background').click({ position: { x: 30, y: 300 } });
+  for (let copies = 1; copies < 8; copies *= 2) {
+    await window.keyboard.press('Control+A');
+    await window.keyboard.press('Control+D');
+  }
+  await misbehave({ times: 5, stall: true });
+  await window.keyboard.press('Control+A');
+  await find('canvas-node').last().click({ button: 'right' });
+  await find('context-menu-item-generate').click();
+  await expect.poll(ordered, { timeout: 20_000 }).toBe(5);
+
+  await running.application.stop('SIGKILL');
+  // The canvas opens, and its queue goes on, before the account service has answered.
+  const cloudFaults = `${running.profile.cloud.url}/sandbox/faults`;
+  await fetch(cloudFaults, {
+    method: 'POST',
+    body: JSON.stringify({ route: 'POST /auth/firebase/session', times: 100, delayMs: 60_000 }),
+  });
+  running.application = await startApplication(running.profile);
+  const connecting = find('node-status').filter({ hasText: 'Connecting to your account' });
+  await expect.poll(() => connecting.count(), { timeout: 20_000 }).toBe(3);
+  await find('canvas-node').last().click();
+  expect(await find('node-model-notice').textContent()).toBe('Connecting to your account.');
+  await fetch(cloudFaults, { method: 'DELETE' });
+
+  const pictures = running.application.window.getByRole('img', { name: 'Generated' });
+  await expect.poll(() => pictures.count(), { timeout: 20_000 }).toBe(3);
+  expect(await ordered()).toBe(8);
+  // Of the others nobody can say any more what became of them, and their cards tell.
+  await running.application.window.keyboard.press('Escape');
+  const told = find('node-failure').filter({ hasText: 'may have been charged' });
+  await expect.poll(() => told.count(), { timeout: 20_000 }).toBe(5);
+}, 90_000);
