@@ -64,7 +64,7 @@ test('two pictures become the start and the end of a clip, which others go on fr
   const { window } = running.application;
   for (const [prompt, y] of [
     ['A closed flower', 130],
-    ['An open flower', 560],
+    ['An open flower', 640],
   ] as const) {
     await add('image', prompt, 260, y);
     await find('node-generate-button').click();

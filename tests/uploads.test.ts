@@ -158,6 +158,16 @@ test('pictures are dropped where they are to stand, with a sign beforehand', asy
   const left = Math.min(...boxes.map(({ x }) => x));
   const right = Math.max(...boxes.map(({ x, width }) => x + width));
   expect(Math.abs((left + right) / 2 - 800)).toBeLessThan(3);
+
+  // Others that are dropped at the same place cover none of them.
+  await drag('drop', pictures);
+  await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(4);
+  const coveredCards = `[...document.querySelectorAll('[data-testid="canvas-node-card"]')]
+    .map((card) => card.getBoundingClientRect())
+    .filter((one, index, all) => all.some((other, place) => place !== index &&
+      one.left < other.right && other.left < one.right &&
+      one.top < other.bottom && other.top < one.bottom)).length`;
+  await expect.poll(() => running.application.window.evaluate(coveredCards)).toBe(0);
 }, 60_000);
 
 test('a folder brings what is in it, all of it selected', async () => {

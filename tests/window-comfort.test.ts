@@ -39,6 +39,19 @@ test('the focus returns to what opened the assistant, and to a name that was wri
   expect(await find('topbar-title').textContent()).toBe('Harbour');
 }, 60_000);
 
+test('the card that somebody works on stays in sight when the assistant opens', async () => {
+  await find('canvas-background').dblclick({ position: { x: 1050, y: 300 } });
+  await find('context-menu-item-image').click();
+  await find('ask-morly-button').click();
+  const roomBetween = async () => {
+    const card = await find('canvas-node-card').last().boundingBox();
+    const panel = await find('new-agent-panel').boundingBox();
+    return card && panel ? panel.x - card.x - card.width : 0;
+  };
+  await expect.poll(roomBetween).toBeGreaterThan(0);
+  await find('new-agent-close').click();
+}, 60_000);
+
 test('Ctrl+A marks no words of the interface', async () => {
   const { window } = running.application;
   await window.reload();

@@ -3,6 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { AgentToolNodeLabels } from '../../../shared/agent/agent-node-labels.ts';
 import { countWithNoun } from '../../../shared/count.ts';
 import { assistantTools } from '../../agents/index.ts';
+import { uncoverSelection } from '../../canvas/view/focus.ts';
 import { useNodes, useScene } from '../../document/store.ts';
 import { CrashGuard } from '../../ui/crash-guard.tsx';
 import { holdKeys } from '../../ui/hold-keys.ts';
@@ -53,6 +54,19 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
     const words = panel.current.querySelector<HTMLElement>('[role="textbox"]') ?? undefined;
     // Whoever has answered a question by key is beside the next one, and before the text field.
     return holdKeys(panel.current, words, words?.closest('form') ?? undefined);
+  }, [isLeaving]);
+  useEffect(() => {
+    if (isLeaving || !panel.current) return;
+    let isClosed = false;
+    let moveBack: ReturnType<typeof uncoverSelection>;
+    const sliding = panel.current.getAnimations();
+    void Promise.allSettled(sliding.map(({ finished }) => finished)).then(() => {
+      if (!isClosed) moveBack = uncoverSelection();
+    });
+    return () => {
+      isClosed = true;
+      moveBack?.();
+    };
   }, [isLeaving]);
   useLayoutEffect(() => {
     if (isLeaving) return;

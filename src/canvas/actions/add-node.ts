@@ -16,7 +16,7 @@ import { getModelDefaultSettings } from '../../models/model-settings.ts';
 import { requestPromptFocus } from '../controls/prompt-cursor.ts';
 import { lastCardId } from '../keyboard/last-card.ts';
 import { middleOfView } from '../surface/surface-element.ts';
-import { revealNodes } from '../view/focus.ts';
+import { revealName, revealNodes } from '../view/focus.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 
 /**
@@ -46,6 +46,7 @@ export const addNode = (
     requestPromptFocus(node.id);
     if (context.side || !context.point)
       revealNodes([node.id, ...context.nodeIds].flatMap((id) => canvas.getNode(id) ?? []));
+    else revealName(node);
     report((analytics) => analytics.trackNodeCreated({ node_type: type }, { surface: 'desktop' }));
   },
 });

@@ -2,13 +2,18 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { connectNodes } from '../../document/changes/connecting.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { besideSource } from '../../document/node-factory.ts';
-import { moveAllClear, moveClear } from '../../document/places/free-place.ts';
+import { moveClear } from '../../document/places/free-place.ts';
 import { placeInRows } from '../../document/places/place-in-rows.ts';
 import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showNote } from '../../ui/alerts.tsx';
 import { middleOfView, visibleBox } from '../surface/surface-element.ts';
-import { type AddOptions, type Arrangement, addFiles } from '../uploads/add-media.ts';
+import {
+  type AddOptions,
+  type Arrangement,
+  addFiles,
+  keepClearOfOthers,
+} from '../uploads/add-media.ts';
 import { arrangeInGrid } from '../uploads/upload-grid.ts';
 import type { CanvasAction } from './action.ts';
 
@@ -39,11 +44,7 @@ function chooseFiles(take: (files: readonly File[]) => void) {
 /** For an upload that was started by a key: the files go into the view, below the cards there. */
 const inMiddle = (place: CanvasPoint): Arrangement => {
   const visible = visibleBox();
-  return (added) => {
-    const ids = new Set(added.map(({ id }) => id));
-    const others = canvas.getState().nodes.filter(({ id }) => !ids.has(id));
-    return [...moveAllClear(placeInRows(added, place, visible), others)];
-  };
+  return (added) => keepClearOfOthers(placeInRows(added, place, visible));
 };
 
 /** Stacks the files on the left of the node, where its inputs stand. */

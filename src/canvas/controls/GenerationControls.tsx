@@ -12,6 +12,7 @@ import { generateFrom } from './generate-from.ts';
 import { NodeModelPicker } from './NodeModelPicker.tsx';
 import { NodeNotice } from './NodeNotice.tsx';
 import { NodePromptEditor } from './NodePromptEditor.tsx';
+import { Notice } from './Notice.tsx';
 
 interface GenerationControlsProps {
   id: string;
@@ -56,7 +57,9 @@ export function GenerationControls(props: GenerationControlsProps) {
         <span className={styles.space} />
         {endButtons}
         {!isLoading && action}
-        {!isLoading && (
+        {isLoading ? (
+          <Notice>What you change now counts for the next one.</Notice>
+        ) : (
           <Button
             testId="node-generate-button"
             look="primary"

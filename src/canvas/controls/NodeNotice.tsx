@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react';
-import { useNodeField } from '../../document/store.ts';
 import type { MediaModel } from '../../models/model-groups.ts';
 import { useQueueWait } from '../../queue/index.ts';
 import { showResult } from '../actions/show-result.ts';
@@ -16,7 +15,6 @@ interface NodeNoticeProps {
 
 /** The most important message about a node before it is generated: one at a time. */
 export function NodeNotice({ id, model, need }: NodeNoticeProps) {
-  const isLoading = useNodeField(id, 'status') === 'loading';
   const aboutModel = useModelNotice(id, model);
   const lost = useLostInput(id);
   const { reason, startNodeId } = useQueueWait(id);
@@ -41,6 +39,5 @@ export function NodeNotice({ id, model, need }: NodeNoticeProps) {
       </Notice>
     );
   }
-  const told = aboutModel ?? (isLoading && 'What you change now counts for the next one.');
-  return told && <Notice>{told}</Notice>;
+  return aboutModel && <Notice>{aboutModel}</Notice>;
 }

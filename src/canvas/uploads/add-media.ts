@@ -9,7 +9,7 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { uploadMedia } from '../../backend/media.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
-import { moveClear } from '../../document/places/free-place.ts';
+import { moveAllClear, moveClear } from '../../document/places/free-place.ts';
 import { canvas } from '../../document/store.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
 import { showAlert } from '../../ui/alerts.tsx';
@@ -51,6 +51,13 @@ const fileSource = (file: File, kind: MediaKind): MediaSource => {
 
 /** Places nodes on the canvas, according to their sizes. */
 export type Arrangement = (nodes: readonly WorkflowNode[]) => WorkflowNode[];
+
+/** Moves new nodes down together until they cover none that is on the canvas already. */
+export function keepClearOfOthers(added: readonly WorkflowNode[]) {
+  const ids = new Set(added.map(({ id }) => id));
+  const others = canvas.getState().nodes.filter(({ id }) => !ids.has(id));
+  return [...moveAllClear(added, others)];
+}
 
 export interface AddOptions {
   arrange: Arrangement;

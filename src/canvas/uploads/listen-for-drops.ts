@@ -16,7 +16,13 @@ import { isTextEntryTarget } from '../../ui/key-target.ts';
 import { acceptedFileKind, fillNode } from '../actions/fill-node.ts';
 import { BLUEPRINT_TYPE, moveBlueprint, placeDraggedBlueprint } from '../blueprints/placing.ts';
 import { screenPointOf, visibleBox } from '../surface/surface-element.ts';
-import { type Arrangement, addFiles, addMedia, kindOfFile } from './add-media.ts';
+import {
+  type Arrangement,
+  addFiles,
+  addMedia,
+  keepClearOfOthers,
+  kindOfFile,
+} from './add-media.ts';
 import { nameOfAddress, readDropped } from './dropped-content.ts';
 import { listFolderMedia } from './folder-files.ts';
 import { dropFromHistory, HISTORY_TYPE } from './place-from-history.ts';
@@ -104,7 +110,11 @@ function handleDrop(event: DragEvent, data: DataTransfer) {
   if (blueprintId) return placeDraggedBlueprint(blueprintId, point);
   const { files, folders, addresses, text } = readDropped(data);
   const visible = visibleBox();
-  const arrange: Arrangement = (nodes) => placeInRows(nodes, point, visible);
+  const arrange: Arrangement = (nodes) => {
+    const placed = placeInRows(nodes, point, visible);
+    // Several need more room than the place that the person has chosen.
+    return nodes.length > 1 ? keepClearOfOthers(placed) : placed;
+  };
   if (files.length + folders.length > 0) addDroppedFiles(files, folders, arrange);
   else if (addresses.length > 0) addDroppedPicture(addresses, arrange);
   else if (text) {

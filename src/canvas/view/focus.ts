@@ -16,6 +16,8 @@ const NODE_HIGHLIGHT_MS = 1800;
 const CONNECTION_HIGHLIGHT_MS = 2000;
 /** The margin around revealed nodes, for their connectors and titles. */
 const REVEAL_MARGIN = 96;
+/** The room that a node's name takes above it, on the screen. */
+const NAME_ROOM = 32;
 
 /** Moves and zooms the view so that all nodes are in the visible area. */
 export function fitWorkflow() {
@@ -39,6 +41,32 @@ export function revealNodes(nodes: readonly WorkflowNode[]) {
   const viewport = flightTarget();
   const target = viewThatShows(nodes, viewport);
   if (target !== viewport) flyTo(target);
+}
+
+/**
+ * Brings the selected nodes back into view after a panel has opened over them. Where the panel leaves
+ * too little room for them, the view stays. Returns the function that moves the view back when the panel
+ * closes, unless the view has moved since.
+ */
+export function uncoverSelection() {
+  const before = flightTarget();
+  const selected = canvas.getState().selectedNodeIds.flatMap((id) => canvas.getNode(id) ?? []);
+  if (selected.length === 0) return undefined;
+  const box = boxOnScreen(selected, before);
+  const { surface, visible } = measureRoom();
+  if (!isWithin(box, surface) || !hasRoomFor(box, visible)) return undefined;
+  revealNodes(selected);
+  const after = flightTarget();
+  return () => {
+    if (flightTarget() === after && after !== before) flyTo(before);
+  };
+}
+
+/** Moves the view down if the node's name is outside the window or behind the bar at its top. */
+export function revealName(node: WorkflowNode) {
+  const viewport = flightTarget();
+  const hidden = visibleArea().top + NAME_ROOM - toScreen(node, viewport).y;
+  if (hidden > 0) flyTo(panViewport(viewport, 0, hidden));
 }
 
 /** Moves the view to a control on the canvas whose middle is outside the window or behind a bar. */
@@ -83,25 +111,33 @@ export function followNodes(nodes: readonly WorkflowNode[]) {
 }
 
 function viewThatShows(nodes: readonly WorkflowNode[], viewport: Viewport) {
-  const bounds = getNodesBounds(nodes, indexNodes(canvas.getState().nodes));
-  const [start, end] = [
-    toScreen({ x: bounds.left, y: bounds.top }, viewport),
-    toScreen({ x: bounds.right, y: bounds.bottom }, viewport),
-  ];
+  const box = boxOnScreen(nodes, viewport);
   const visible = visibleArea();
-  const isWhole =
-    start.x >= visible.left &&
-    start.y >= visible.top &&
-    end.x <= visible.right &&
-    end.y <= visible.bottom;
-  if (isWhole) return viewport;
-  const hasRoom =
-    end.x - start.x + 2 * REVEAL_MARGIN <= visible.right - visible.left &&
-    end.y - start.y + 2 * REVEAL_MARGIN <= visible.bottom - visible.top;
-  if (!hasRoom) return fitInView(bounds, visible, viewport.zoom);
-  const dx = wayInside(start.x, end.x, visible.left, visible.right);
-  return panViewport(viewport, dx, wayInside(start.y, end.y, visible.top, visible.bottom));
+  if (isWithin({ ...box, top: box.top - NAME_ROOM }, visible)) return viewport;
+  if (!hasRoomFor(box, visible)) {
+    const bounds = getNodesBounds(nodes, indexNodes(canvas.getState().nodes));
+    return fitInView(bounds, visible, viewport.zoom);
+  }
+  const dx = wayInside(box.left, box.right, visible.left, visible.right);
+  return panViewport(viewport, dx, wayInside(box.top, box.bottom, visible.top, visible.bottom));
 }
+
+function boxOnScreen(nodes: readonly WorkflowNode[], viewport: Viewport): Box {
+  const bounds = getNodesBounds(nodes, indexNodes(canvas.getState().nodes));
+  const start = toScreen({ x: bounds.left, y: bounds.top }, viewport);
+  const end = toScreen({ x: bounds.right, y: bounds.bottom }, viewport);
+  return { left: start.x, top: start.y, right: end.x, bottom: end.y };
+}
+
+const isWithin = (box: Box, area: Box) =>
+  box.left >= area.left &&
+  box.top >= area.top &&
+  box.right <= area.right &&
+  box.bottom <= area.bottom;
+
+const hasRoomFor = (box: Box, area: Box) =>
+  box.right - box.left + 2 * REVEAL_MARGIN <= area.right - area.left &&
+  box.bottom - box.top + 2 * REVEAL_MARGIN <= area.bottom - area.top;
 
 /** The shortest move that brings this stretch between the limits. */
 const wayInside = (start: number, end: number, from: number, to: number) =>

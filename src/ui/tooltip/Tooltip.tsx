@@ -47,9 +47,23 @@ function Labelled({
       onPointerDownCapture={hover.press}
     >
       {children}
-      <span className="t-tt" data-placement={placement} id={id} role="tooltip" aria-hidden="true">
+      <span
+        ref={isOpen ? putOnTop : undefined}
+        popover="manual"
+        className="t-tt"
+        data-placement={placement}
+        id={id}
+        role="tooltip"
+        aria-hidden="true"
+      >
         {label}
       </span>
     </span>
   );
+}
+
+/** Shows the label above open menus and panels too. */
+function putOnTop(label: HTMLElement | null) {
+  label?.showPopover();
+  return () => label?.hidePopover();
 }

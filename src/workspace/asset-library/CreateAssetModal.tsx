@@ -140,7 +140,7 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
           {trouble && <Notice testId="create-asset-trouble">{trouble}</Notice>}
           {!hasKey && (
             <Notice testId="create-asset-key">
-              Google draws these pictures, with a key of your own.{' '}
+              Google draws assets, and needs your own API key for it.{' '}
               <button
                 type="button"
                 className={styles.link}
