@@ -1,5 +1,6 @@
 import { toText } from './analytics/redact.ts';
 import type { SafeErrorMetadata } from './envelope.ts';
+import { explainGatewayError } from './gateway-causes.ts';
 
 export interface SafeTextOptions {
   /** The HTTP status of the failed request; 0 when there is none. */
@@ -17,10 +18,12 @@ const LONGEST_TEXT = 320;
 /** Also our own sentence, since some texts pass through here twice. */
 const allowanceUsedUp =
   /budget has been exceeded|max budget|^(?:monthly managed model|provider) allowance reached/i;
+export const MANAGED_ALLOWANCE_REACHED =
+  'Monthly managed model allowance reached. Try again after your usage resets.';
 const tooManyRequests = /rate limit|too many requests|resource exhausted/i;
 const refusedKey = /invalid key|invalid api key|key_model_access_denied/i;
 const gatewayInternals =
-  /litellm\.|APIConnectionError|Traceback \(most recent call last\)|JSONDecodeError/i;
+  /litellm\.|^Managed (?:model )?credential|APIConnectionError|Traceback \(most recent call last\)|JSONDecodeError/i;
 
 const ownLimitSentences = new Set([
   'Managed model request limit reached. Try again shortly.',
@@ -34,6 +37,11 @@ const stackTrace = /\n(?:[^\S\n]*at\s+\S|During handling of the above exception)
 
 /** In words from outside, an id may be somebody's account. Our own name nodes and projects by theirs. */
 const ids = /[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}/gi;
+
+const links = /https?:\/\/\S+/g;
+/** Only the host of a link that contains an id. */
+const shortenIfPersonal = (link: string) =>
+  link.search(ids) < 0 ? link : (URL.parse(link)?.host ?? '');
 
 const PATH_START = String.raw`(?:(?<![A-Za-z])[A-Za-z]:[\\/](?!/)|\\\\[\w.-]+\\|/(?:Users|home|root|var|tmp|private|opt|mnt|media|Volumes|srv|usr|etc)/|(?<![\w.-])/(?:data|work|workspaces?|storage|volume\d+|disks?\d*|shares?|scratch|export|nix|snap|run|dev|proc|sys|bin|lib)/)`;
 
@@ -74,6 +82,10 @@ const redactions: [RegExp, string][] = [
   [/\s+/g, ' '],
 ];
 
+/** Whether the account has used up what it may spend on managed models. */
+export const isAllowanceUsedUp = (text: string, statusCode = 0) =>
+  statusCode === 402 || allowanceUsedUp.test(text);
+
 /** Turns error text from outside into one sentence that is safe to show and to log. */
 export function sanitizeUntrustedErrorMessage(
   value: unknown,
@@ -86,9 +98,9 @@ export function sanitizeUntrustedErrorMessage(
   const sentenceFor = (status: number) => fallbackForStatus(status, fallback, managed);
   const text = toText(value).trim();
 
-  if (allowanceUsedUp.test(text)) {
+  if (managed ? isAllowanceUsedUp(text, statusCode) : allowanceUsedUp.test(text)) {
     return managed
-      ? 'Monthly managed model allowance reached. Try again after your usage resets.'
+      ? MANAGED_ALLOWANCE_REACHED
       : 'Provider allowance reached. Check your provider account credits or limits.';
   }
   if (statusCode === 429 || tooManyRequests.test(text)) {
@@ -97,9 +109,11 @@ export function sanitizeUntrustedErrorMessage(
   if (statusCode === 401 || statusCode === 403 || refusedKey.test(text)) {
     return sentenceFor(statusCode || 401);
   }
-  if (gatewayInternals.test(text)) return sentenceFor(statusCode || 500);
+  if (gatewayInternals.test(text)) {
+    return explainGatewayError(text) ?? sentenceFor(statusCode || 500);
+  }
 
-  const shown = withoutSecrets(text.replace(ids, '[redacted]'));
+  const shown = withoutSecrets(text.replace(links, shortenIfPersonal).replace(ids, '[redacted]'));
   const fit = shown && !shown.includes('[redacted]') && shown.length <= LONGEST_TEXT;
   return fit ? shown : sentenceFor(statusCode);
 }

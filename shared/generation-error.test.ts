@@ -24,7 +24,7 @@ test.each([
       code: 'CREDENTIAL_MISSING',
     },
     shown: {
-      message: 'OpenAI API key not configured. Add OPENAI_API_KEY to .env',
+      message: 'OpenAI API key is not configured.',
       detail: 'OpenAI · 500 · credential_missing',
       action: 'Connect the provider in Settings → API Providers, then retry.',
     },
@@ -67,12 +67,12 @@ test.each([
     what: 'a refused key of an outside provider',
     given: { message: 'nope', providerId: 'fal', statusCode: 401 },
     shown: {
-      message: 'Fal rejected this request. Check your Fal account access for this model.',
+      message: 'Fal rejected this request. Check your key in Settings → API Providers.',
       detail: 'Fal · 401',
     },
   },
   {
-    what: 'a refused key, with the reason in the provider error',
+    what: 'an account without access to the model',
     given: {
       message: 'nope',
       providerId: 'kie',
@@ -94,7 +94,7 @@ test.each([
   {
     what: 'a busy provider, which is not the managed service',
     given: { message: 'Too many requests', providerId: 'google', statusCode: 429 },
-    shown: { message: 'Provider request limit reached. Try again shortly.' },
+    shown: { message: 'Google request limit reached. Try again shortly.' },
   },
   {
     what: 'a text with a secret in it',

@@ -48,18 +48,22 @@ const ACTIONS: Record<string, string> = {
   internal: 'Retry shortly. If it keeps failing, switch provider.',
 };
 
-const ADD_CREDIT = 'Add credit to your account there, then retry.';
+const ADD_CREDIT = 'Add credit to your account, then retry.';
 const OTHER_MODEL = 'Choose another model, then retry.';
 
-const outOfCredit = /insufficient|no credit|out of credit|current quota|billing|payment required/i;
+const outOfCredit =
+  /insufficient(?! permission)|not enough|(?:no|any|out of) credit|current quota|billing|payment required/i;
 
 /** What helps when a service gives no code of its own, by what its words say. */
 const SAID_ACTIONS: [RegExp, string][] = [
-  [/moderat|safety|content policy|provider policy|flagged|prohibited/i, CHANGE_PROMPT],
+  [/moderat|safety|content polic|provider policy|flagged|prohibited/i, CHANGE_PROMPT],
   [outOfCredit, ADD_CREDIT],
+  [/(?:model\b.*|location|country|region) is not supported/i, OTHER_MODEL],
+  [/maintenance|unavailable|overloaded|(?:internal|unknown) error/i, WAIT_OR_SWITCH],
 ];
 const STATUS_ACTIONS: Record<number, string> = {
   402: ADD_CREDIT,
+  403: OTHER_MODEL,
   404: OTHER_MODEL,
   410: OTHER_MODEL,
   500: WAIT_OR_SWITCH,
@@ -69,13 +73,17 @@ const STATUS_ACTIONS: Record<number, string> = {
 
 const unavailable =
   /managed model service is temporarily unavailable|managed model request failed|the generation service is temporarily unavailable/i;
+/** The sentences that stand for words that can't be shown. */
+const notTheirWords = /^Provider (?:authorization failed|request limit reached|allowance reached)/;
+const UNNAMED = /^(?:LiteLLM|Provider(?= request limit| allowance))/;
 const refusedKey = /(?:managed model|provider) authorization failed/i;
 const requestLimit = /^Provider request limit reached/;
-const namesBadKey = /(?:incorrect|invalid|expired) api key|api key (?:not valid|expired)/i;
+const namesBadKey =
+  /(?:incorrect|invalid|expired) api key|api key (?:not valid|expired|was reported)/i;
 const refusedImage = /unable to process input image|invalid_argument/i;
 const explainedImage = /pika|could not generate|could not read/i;
 const tellsWhatToDo =
-  /try again|choose |before you run it again|retry|re-attach|switch to|check the|add credit|provider settings/i;
+  /try again|choose |before you run it again|retry|re-attach|switch to|check (?:the|your)|add (?:\w+ )?credit|top up|sign in|provider settings/i;
 
 interface GenerationErrorSource {
   message?: string;
@@ -114,6 +122,7 @@ export function presentGenerationError({
   const provider = normalizeProviderId(providerId);
   const label = provider && labelOf(provider);
   const isOutside = provider !== undefined && OUTSIDE_PROVIDERS.includes(provider);
+  const isManaged = provider === undefined || provider === MORLAVEX_PROVIDER_ID;
   const code = readCode(source.code) ?? readCode(source.providerError);
   const providerMessage = readProviderMessage(source.providerError);
   const couldNot = isOutside ? `${label} could not complete this generation.` : undefined;
@@ -121,19 +130,28 @@ export function presentGenerationError({
   let message = sanitizeUntrustedErrorMessage(received, {
     statusCode,
     fallback: couldNot ?? 'Generation failed',
-    managed: provider === undefined || provider === MORLAVEX_PROVIDER_ID,
+    managed: isManaged,
   });
   const wasUnavailable = unavailable.test(received);
   if (couldNot && unavailable.test(message)) message = couldNot;
-  if (isOutside && (statusCode === 401 || statusCode === 403) && refusedKey.test(message)) {
+  if (!isManaged && refusedKey.test(message)) {
+    // With status 403 the key is known, and the service says what its account lacks.
     message =
-      providerMessage ??
-      `${label} rejected this request. Check your ${label} account access for this model.`;
+      statusCode === 403
+        ? (providerMessage ??
+          `${label} rejected this request. Check your ${label} account access for this model.`)
+        : `${label} rejected this request. Check your key in Settings → API Providers.`;
   }
   // Somebody without credit would wait for nothing.
   if (provider !== MORLAVEX_PROVIDER_ID && requestLimit.test(message)) {
     const words = [providerMessage, withoutSecrets(received)];
     message = words.find((text) => text && outOfCredit.test(text)) ?? message;
+  }
+  // Some sentences say neither who refused nor, of our own service, its known name.
+  if (label) message = message.replace(UNNAMED, label);
+  // These messages are for people who start the backend themselves.
+  if (code === 'credential_missing' && /to \.env$|^Server missing/.test(message)) {
+    message = `${label ?? 'The'} API key is not configured.`;
   }
   const codeAction = code && ACTIONS[code];
   if (codeAction && wasUnavailable) {
@@ -152,7 +170,9 @@ export function presentGenerationError({
     message,
     badge: summarizeGenerationError(message, providerId),
     detail: formatGenerationErrorContext({ providerId, modelName, statusCode, code }),
-    action: tellsWhatToDo.test(message) ? undefined : action,
+    action: tellsWhatToDo.test(message)
+      ? undefined
+      : action?.replace('your account', label ? `your ${label} account` : 'your account'),
     providerLabel: label,
     providerMessage:
       providerMessage && !message.toLowerCase().includes(providerMessage.toLowerCase())
@@ -234,6 +254,6 @@ function readProviderMessage(providerError: unknown) {
   const outer = fieldsOf(providerError);
   const said = filledTextOf(fieldsOf(outer.error).message) ?? filledTextOf(outer.message);
   if (!said) return undefined;
-  const safe = sanitizeUntrustedErrorMessage(said, { fallback: '' });
-  return safe && !unavailable.test(safe) ? safe : undefined;
+  const safe = sanitizeUntrustedErrorMessage(said, { fallback: '', managed: false });
+  return safe && !unavailable.test(safe) && !notTheirWords.test(safe) ? safe : undefined;
 }

@@ -1,3 +1,4 @@
+import { isAllowanceUsedUp, MANAGED_ALLOWANCE_REACHED } from './browser-safe-error.ts';
 import { Failure } from './failure.ts';
 import { type Fields, fieldsOf, filledTextOf, numberOf, textOf } from './fields.ts';
 
@@ -35,6 +36,9 @@ interface Options {
 }
 
 const USUAL_LIMIT = 40;
+/** The codes of an account whose access to the managed models has ended, or isn't there yet. */
+const SIGN_IN_ENDED = 'REAUTHENTICATION_REQUIRED';
+const NO_ACCESS_YET = 'MANAGED_PROVIDER_UNAVAILABLE';
 const NO_ROOM = ['ENOSPC', 'EDQUOT'];
 const LOST_CONNECTIONS = ['ECONNREFUSED', 'ECONNRESET', 'ENETUNREACH', 'ENOTFOUND', 'ETIMEDOUT'];
 
@@ -46,13 +50,21 @@ export function normalizeReveError(error: unknown, { requestId }: Options = {}):
   const code = filledTextOf(own.code) ?? filledTextOf(payload.code) ?? REVE_ERROR_CODES.FAILED;
   const resetAt = filledTextOf(own.resetAt) ?? filledTextOf(payload.resetAt);
   const limit = numberOf(own.limit) ?? numberOf(payload.limit);
+  const technicalMessage = technicalMessageOf(error, payload);
   return {
-    ...describe({ code, statusCode, resetAt, limit, isLost: isLost(error, code) }),
+    ...describe({
+      code,
+      statusCode,
+      resetAt,
+      limit,
+      technicalMessage,
+      isLost: isLost(error, code),
+    }),
     statusCode,
     resetAt,
     limit,
     requestId: requestId ?? filledTextOf(own.requestId) ?? filledTextOf(payload.requestId),
-    technicalMessage: technicalMessageOf(error, payload),
+    technicalMessage,
     details: own.details ?? own.payload,
   };
 }
@@ -69,14 +81,18 @@ export function createReveError(error: unknown, options?: Options) {
 export const createReveSourceError = (code: string, message: string, fields: Fields = {}) =>
   new Failure(message, { ...fields, code });
 
-interface Trouble extends Pick<ReveError, 'code' | 'statusCode' | 'resetAt' | 'limit'> {
+interface Trouble
+  extends Pick<ReveError, 'code' | 'statusCode' | 'resetAt' | 'limit' | 'technicalMessage'> {
   isLost: boolean;
 }
 
 function describe(trouble: Trouble): Pick<ReveError, 'code' | 'message'> {
-  const { code, statusCode = 0, isLost } = trouble;
+  const { code, statusCode = 0, isLost, technicalMessage } = trouble;
   const codes = REVE_ERROR_CODES;
   if (code === codes.MONTHLY_LIMIT_REACHED) return { code, message: describeLimit(trouble) };
+  if (isAllowanceUsedUp(technicalMessage, statusCode)) {
+    return { code, message: MANAGED_ALLOWANCE_REACHED };
+  }
   if (NO_ROOM.includes(code)) {
     return {
       code,
@@ -94,7 +110,7 @@ function describe(trouble: Trouble): Pick<ReveError, 'code' | 'message'> {
         'The image provider completed the operation but did not return a usable image. Try again.',
     };
   }
-  if (statusCode === 401 || code === codes.AUTH_REQUIRED) {
+  if (statusCode === 401 || [codes.AUTH_REQUIRED, SIGN_IN_ENDED].includes(code)) {
     return {
       code: codes.AUTH_REQUIRED,
       message: 'Your session has expired. Sign in again to use AI image tools.',
@@ -106,7 +122,7 @@ function describe(trouble: Trouble): Pick<ReveError, 'code' | 'message'> {
       message: "Couldn't reach the image provider. Check your connection and try again.",
     };
   }
-  if (statusCode >= 500 || code === codes.TEMPORARILY_UNAVAILABLE) {
+  if (statusCode >= 500 || [codes.TEMPORARILY_UNAVAILABLE, NO_ACCESS_YET].includes(code)) {
     return {
       code: codes.TEMPORARILY_UNAVAILABLE,
       message: 'AI image tools are temporarily unavailable. Try again shortly.',

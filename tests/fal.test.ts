@@ -136,7 +136,7 @@ test.each([
   [{ cut: true }, ANSWER_LOST],
   [
     { status: 503, message: 'Busy' },
-    { message: `Busy. ${MAY_HAVE_BEEN_CHARGED}`, statusCode: 503 },
+    { message: `Fal failed: Busy. ${MAY_HAVE_BEEN_CHARGED}`, statusCode: 503 },
   ],
   [
     { status: 500, nonsense: true },

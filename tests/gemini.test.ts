@@ -245,7 +245,7 @@ test.each([
     INTERACT,
     { status: 503, message: 'Overloaded' },
     {
-      message: `Overloaded. ${MAY_HAVE_BEEN_CHARGED}`,
+      message: `Google failed: Overloaded. ${MAY_HAVE_BEEN_CHARGED}`,
       providerError: refused,
       requestSummary: { modelId: 'gemini-pro' },
     },
@@ -263,7 +263,7 @@ test.each([
     PREDICT,
     { status: 503, message: 'Overloaded' },
     {
-      message: `Veo generation request failed: Overloaded. ${MAY_HAVE_BEEN_CHARGED}`,
+      message: `Google failed: Overloaded. ${MAY_HAVE_BEEN_CHARGED}`,
       providerError: refused.error,
       requestSummary: { mappedDuration: 4 },
     },

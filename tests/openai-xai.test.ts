@@ -147,7 +147,7 @@ const xaiVideo = () => generateXAIVideo({ prompt: 'A fox', apiKey });
 test.each([
   [OPENAI, openai, { drop: true }, ANSWER_LOST],
   [OPENAI, openai, { cut: true }, ANSWER_LOST],
-  [OPENAI, openai, { status: 503, message: 'Busy' }, { message: `Busy. ${MAY_HAVE_BEEN_CHARGED}` }],
+  [OPENAI, openai, { status: 503, message: 'Busy' }, { message: `OpenAI failed: Busy. ${MAY_HAVE_BEEN_CHARGED}` }],
   [
     OPENAI,
     openai,
@@ -210,7 +210,7 @@ test('xAI films, and the task is known before the first look at it', async () =>
 
 test.each([
   [{ status: 'failed', error: { message: 'Too wild' } }, 'xAI video failed: Too wild', 'Too wild'],
-  [{ status: 'expired' }, 'xAI video expired: expired', 'xAI video expired'],
+  [{ status: 'expired' }, 'xAI video expired', 'xAI video expired'],
 ])('a video that ends as %o', async (answer, message, errorMessage) => {
   await sandbox.addFault(XAI_STATUS, { answer, times: 2 });
   await expect(xaiVideo()).rejects.toThrow(message);

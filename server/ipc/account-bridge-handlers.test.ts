@@ -218,11 +218,11 @@ test.each<{ answer?: ServiceAnswer; failure: object }>([
   { answer: { status: 503, body: 'Busy' }, failure: { message: 'Busy', statusCode: 503 } },
   {
     answer: { status: 500, body: '' },
-    failure: { message: expect.stringContaining('HTTP 500'), statusCode: 500 },
+    failure: { message: 'The account service is out of order. Try again later.', statusCode: 500 },
   },
   {
     answer: { status: 404, body: {} },
-    failure: { message: expect.stringContaining('HTTP 404'), statusCode: 404 },
+    failure: { message: 'The account service is out of order. Try again later.', statusCode: 404 },
   },
   { answer: { type: 'application/json', body: '<html>' }, failure: { name: 'SyntaxError' } },
   { answer: { body: '<html>' }, failure: { code: 'NETWORK_ERROR', statusCode: 502 } },

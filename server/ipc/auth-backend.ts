@@ -1,6 +1,6 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
 import { accountRefusal } from '../../shared/services/account-refusal.ts';
-import { parseJsonOrText } from '../../shared/services/http.ts';
+import { parseJsonOrText, responseErrorMessage } from '../../shared/services/http.ts';
 import { cloudBaseUrl } from '../utils/cloud-base-url.ts';
 
 export type GetBaseUrl = () => string | undefined;
@@ -23,7 +23,7 @@ export async function callAuthBackend(
   }
   const { response, body } = await exchange(baseUrl + path, request);
   if (response.ok) return body;
-  throw new Failure(accountRefusal(response.status, errorTextOf(body)), {
+  throw new Failure(accountRefusal(response.status, responseErrorMessage(body, '')), {
     statusCode: response.status,
     ...(isObject(body) && { payload: body }),
   });
@@ -42,11 +42,6 @@ async function exchange(target: string, request: RequestInit) {
       cause,
     });
   }
-}
-
-function errorTextOf(body: unknown) {
-  if (typeof body === 'string') return body;
-  return isObject(body) && 'error' in body ? String(body.error) : '';
 }
 
 export const isObject = (value: unknown): value is Record<string, unknown> =>

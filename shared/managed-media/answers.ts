@@ -2,7 +2,7 @@ import { sanitizeUntrustedErrorMessage } from '../browser-safe-error.ts';
 import { Failure } from '../failure.ts';
 import { type Fields, fieldsOf } from '../fields.ts';
 import { boundedBody } from '../services/bounded-body.ts';
-import { retryAfterOf } from '../services/http.ts';
+import { retryAfterOf, unlessPage } from '../services/http.ts';
 import { toDataUrl } from './data-urls.ts';
 import type { MediaReceiver, ReceivedMedia } from './options.ts';
 
@@ -20,7 +20,10 @@ export const readBody = (response: Response): Promise<unknown> =>
 /** The JSON fields of an answer. Throws if its status isn't a success. */
 export async function readFields(response: Response, fallback: string) {
   if (!response.ok) throw await refusalOf(response, fallback);
-  return fieldsOf(await readBody(response));
+  const body = await readBody(response);
+  if (typeof body !== 'string') return fieldsOf(body);
+  // A proxy's page says nothing about the task, and must not count as an answer.
+  throw new Failure(fallback, { statusCode: 502 });
 }
 
 /** The error message of an answer, which the gateway puts in one of two places. */
@@ -31,7 +34,7 @@ export async function refusalOf(response: Response, fallback: string) {
   // If the connection breaks while the body is read, the status is still known.
   const body = await readBody(response).catch(() => '');
   const { status } = response;
-  const reason = typeof body === 'string' ? body : errorTextOf(fieldsOf(body));
+  const reason = typeof body === 'string' ? unlessPage(body) : errorTextOf(fieldsOf(body));
   const retryAfterMs = retryAfterOf(response);
   return new Failure(
     sanitizeUntrustedErrorMessage(reason, { statusCode: status || 500, fallback }),

@@ -286,7 +286,7 @@ test.each([
   },
   {
     answer: { body: '<html>' },
-    failure: { message: 'LiteLLM image generation returned no image.' },
+    failure: { code: 'SERVICE_ANSWER_LOST' },
   },
   { answer: undefined, failure: { code: 'SERVICE_ANSWER_LOST' } },
 ])('$answer is told as $failure', async ({ answer, failure }) => {

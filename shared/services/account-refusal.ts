@@ -1,6 +1,11 @@
+import { unlessPage } from './http.ts';
+
 /** The sentence for people when the account service refuses a request. */
 export function accountRefusal(status: number, reason = '') {
   if (status === 401) return 'Your sign-in has expired. Sign in again.';
+  if (status === 413) return 'This is too large to be sent. Make it shorter, or attach less.';
   if (status === 429) return 'The account service is busy. Wait a minute and try again.';
-  return reason || `The account service is out of order (HTTP ${status}). Try again later.`;
+  // Except for maintenance, the words of a failed server are meant for those who run it.
+  const said = (status < 500 || status === 503) && unlessPage(reason);
+  return said || 'The account service is out of order. Try again later.';
 }

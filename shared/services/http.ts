@@ -20,11 +20,15 @@ export function retryAfterOf({ headers }: Pick<AnswerBody, 'headers'>) {
   return Number.isNaN(ms) ? 0 : Math.max(ms, 0);
 }
 
+/** The text, unless it is a web page, such as that of a proxy whose service is away. */
+export const unlessPage = (text: string) => (/^\s*</.test(text) ? '' : text.trim());
+
 const policyPhrase = /content violation detected|violated provider policy/i;
+const refusedByPolicy = new RegExp(`${policyPhrase.source}|ContentPolicyViolation`, 'i');
 
 /** The reason that a failed answer gives, or the fallback. */
 export function responseErrorMessage(body: unknown, fallback: string) {
-  if (typeof body === 'string') return body.trim() || fallback;
+  if (typeof body === 'string') return unlessPage(body) || fallback;
   const message = errorText(body);
   if (policyPhrase.test(message)) return POLICY_SENTENCE;
   const [reason = ''] = message.split('\nTraceback (most recent call last):', 1);
@@ -34,7 +38,7 @@ export function responseErrorMessage(body: unknown, fallback: string) {
 export function responseErrorCode(body: unknown) {
   const code = fieldOf(body, 'code');
   if (typeof code === 'string' && code.trim()) return code.trim();
-  return policyPhrase.test(errorText(body)) ? REVE_ERROR_CODES.POLICY_REJECTED : undefined;
+  return refusedByPolicy.test(errorText(body)) ? REVE_ERROR_CODES.POLICY_REJECTED : undefined;
 }
 
 function errorText(body: unknown) {

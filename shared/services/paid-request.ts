@@ -67,7 +67,9 @@ export async function paidRequest<Answer>(
       if (!askedWait || waited + askedWait > maxWaitMs) {
         if (isLost(error as Failure)) throw connectionFailure(service, error);
         const hasServiceFailed = statusOf(error as Failure) >= 500;
-        throw hasServiceFailed && !isFreeOnError ? serviceFailure(error as Failure) : error;
+        throw hasServiceFailed && !isFreeOnError
+          ? serviceFailure(service, error as Failure)
+          : error;
       }
       waited += askedWait;
       await waitForTurn(service, askedWait, watch);
@@ -121,12 +123,13 @@ function connectionFailure(service: string, cause: unknown) {
 const LONGEST_REASON = 180;
 
 /** Completes the error of a service that failed after it had received the order. */
-function serviceFailure(cause: Failure) {
+function serviceFailure(service: string, cause: Failure) {
   const { providerError } = cause;
   const said = textOf(fieldsOf(fieldsOf(providerError).error).message) || messageOf(cause);
   const reason = said.length > LONGEST_REASON ? `${said.slice(0, LONGEST_REASON)}…` : said;
+  const named = reason.includes(service) ? reason : `${service} failed: ${reason}`;
   return Object.assign(cause, {
-    message: joinSentences(reason, MAY_HAVE_BEEN_CHARGED),
+    message: joinSentences(named, MAY_HAVE_BEEN_CHARGED),
     code: ANSWER_LOST,
     statusCode: statusOf(cause),
   });

@@ -127,6 +127,8 @@ test('in a browser feedback tells at which screenshot it is, and whether it arri
   expect(done).toEqual([1, 2, 4]);
   vi.stubGlobal('XMLHttpRequest', uploading([], 200, '{}'));
   await expect(send(() => {})).rejects.toThrow('Failed to send feedback');
-  vi.stubGlobal('XMLHttpRequest', uploading([], 429, '{"error":"Later"}'));
-  await expect(send(() => {})).rejects.toThrow('Later');
+  vi.stubGlobal('XMLHttpRequest', uploading([], 400, '{"error":"Too short"}'));
+  await expect(send(() => {})).rejects.toThrow('Too short');
+  vi.stubGlobal('XMLHttpRequest', uploading([], 401, '{"error":"jwt"}'));
+  await expect(send(() => {})).rejects.toThrow('Your sign-in has expired. Sign in again.');
 });

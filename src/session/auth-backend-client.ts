@@ -195,16 +195,16 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
     async sendFeedback(idToken, feedback, onProgress) {
       requireBaseUrl(baseUrl);
       const count = feedback.screenshots?.length ?? 0;
-      const { isOk, text } = await upload(`${baseUrl}/feedback`, {
+      const { status, text } = await upload(`${baseUrl}/feedback`, {
         headers: { ...JSON_BODY, ...timeZoneHeader(), Authorization: `Bearer ${idToken}` },
         body: JSON.stringify(feedback),
         onShare: (share) => onProgress(Math.max(1, Math.min(count, Math.ceil(share * count)))),
       });
       const answer = fieldsOf(parseJson(text));
+      const isOk = status >= 200 && status < 300;
       if (isOk && answer.success === true) return answer;
-      throw new Failure(
-        filledTextOf(answer.message) ?? filledTextOf(answer.error) ?? FEEDBACK_FAILED,
-      );
+      const reason = filledTextOf(answer.message) ?? filledTextOf(answer.error) ?? FEEDBACK_FAILED;
+      throw new Failure(isOk ? reason : accountRefusal(status, reason));
     },
     recordOnboardingProgress: (idToken, progress) =>
       send('/me/onboarding/progress', idToken, 'Failed to save onboarding progress', {
@@ -231,19 +231,15 @@ interface Upload {
 }
 
 const upload = (url: string, { headers, body, onShare }: Upload) =>
-  new Promise<{ isOk: boolean; text: string }>((resolve, reject) => {
+  new Promise<{ status: number; text: string }>((resolve, reject) => {
     // `fetch` reports no upload progress.
     const request = new XMLHttpRequest();
     request.timeout = FEEDBACK_TIMEOUT_MS;
     request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
       if (lengthComputable) onShare(loaded / total);
     };
-    request.onload = () =>
-      resolve({
-        isOk: request.status >= 200 && request.status < 300,
-        text: request.responseText,
-      });
-    request.onerror = () => reject(new Failure(FEEDBACK_FAILED));
+    request.onload = () => resolve({ status: request.status, text: request.responseText });
+    request.onerror = () => reject(unreachable(undefined));
     request.ontimeout = request.onerror;
     request.open('POST', url);
     for (const [name, value] of Object.entries(headers)) request.setRequestHeader(name, value);

@@ -77,4 +77,7 @@ export const createFalTerminalError = ({
   statusCode = 500,
   raw: providerError,
 }: ProviderTaskRecord) =>
-  taskEnded(`Fal task failed: ${errorMessage}`, { statusCode, providerError });
+  taskEnded(`Fal task failed: ${errorMessage}`, {
+    statusCode,
+    providerError: { ...fieldsOf(providerError), message: errorMessage },
+  });

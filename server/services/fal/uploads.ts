@@ -3,6 +3,7 @@ import { Failure } from '../../../shared/failure.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
 import { makeOpaque } from '../../utils/opaque-picture.ts';
 import { openPicture } from '../../utils/pictures.ts';
+import { inputNotUploaded } from '../providers/input-not-uploaded.ts';
 
 const MAX_IMAGE_DIMENSION = 3840;
 const MAX_IMAGE_BYTES = 9 * 1024 * 1024;
@@ -25,7 +26,11 @@ export function createFalUploads({ storage }: Pick<FalClient, 'storage'>) {
     // one upload.
     const upload =
       uploads[mediaType].get(value) ??
-      toFalBlob(value, mediaType).then((blob) => storage.upload(blob));
+      toFalBlob(value, mediaType).then((blob) =>
+        storage.upload(blob).catch((error) => {
+          throw inputNotUploaded('Fal', error, error.status);
+        }),
+      );
     uploads[mediaType].set(value, upload);
     return upload;
   }

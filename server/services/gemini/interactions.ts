@@ -1,6 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
+import { cutText } from '../../../shared/cut-text.ts';
 import type { Failure } from '../../../shared/failure.ts';
-import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
+import { type Fields, fieldsOf, filledTextOf, textOf } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { mediaOfTask } from '../providers/task-media.ts';
@@ -77,7 +78,10 @@ export async function followInteraction(
     limitMs: LONGEST_WAIT_MS,
     pauseMs: POLL_MS,
     sleep,
-    describeEnd: ({ providerError }) => taskEnded(noMedia, { providerError }),
+    describeEnd({ providerError, raw }) {
+      const words = providerError ? '' : wordsIn(fieldsOf(raw));
+      return taskEnded(words ? `${noMedia}. It said: ${words}` : noMedia, { providerError });
+    },
     onPending: ({ providerState }, round) =>
       onStatus?.({
         phase: 'running',
@@ -112,6 +116,19 @@ export function extractInteractionMedia(
       type === mediaType || String(mime_type ?? mimeType).startsWith(`${mediaType}/`),
   );
 }
+
+const MOST_WORDS = 200;
+
+/** The beginning of the text that the model wrote instead of making something. */
+const wordsIn = ({ steps }: Fields) =>
+  cutText(
+    listOf(steps)
+      .filter(({ type }) => type === 'model_output')
+      .flatMap(({ content }) => listOf(content).map(({ text }) => textOf(text)))
+      .join(' ')
+      .trim(),
+    MOST_WORDS,
+  );
 
 export const UNFINISHED = ['in_progress', 'requires_action', 'queued'];
 const FAILED = ['failed', 'cancelled'];

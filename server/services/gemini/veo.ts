@@ -49,20 +49,19 @@ export async function generateVeoVideo(request: VeoRequest) {
     console.error('[Veo] generateVideos request failed:', messageOf(error), requestSummary);
     if (!error.providerError) throw error;
     const providerError = serializeProviderError(error);
-    const { code, statusCode } = error;
-    const reason =
-      code === ANSWER_LOST
-        ? messageOf(error)
-        : (providerError.message ?? 'Unknown Google Veo error');
+    const { code, statusCode, httpStatus } = error;
+    const reason = providerError.message ?? 'Unknown Google Veo error';
     const details = {
       code,
       statusCode,
+      httpStatus,
       providerError,
       debugAssets,
       requestSummary,
       cause: error,
     };
-    throw new Failure(`Veo generation request failed: ${reason}`, details);
+    const message = `Veo generation request failed: ${reason}`;
+    throw new Failure(code === ANSWER_LOST ? messageOf(error) : message, details);
   });
   const operationName = filledTextOf(submitted.name);
   if (!operationName) {

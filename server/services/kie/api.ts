@@ -35,6 +35,9 @@ interface Question {
   signal?: AbortSignal;
 }
 
+/** Kie refuses with this code, although as a status it would mean that the server failed. */
+const FEATURE_DISABLED = 505;
+
 export async function askKie(address: string, question: Question): Promise<KieAnswer> {
   const {
     ok,
@@ -56,13 +59,14 @@ export async function askKie(address: string, question: Question): Promise<KieAn
   }
   const { code, data, msg, message } = raw;
   const isError = Number(code) >= 400 && Number(code) < 600;
+  const ownStatus = code === FEATURE_DISABLED ? 403 : Number(code);
   return {
     code,
     data,
     raw,
     retryAfterMs,
     reason: textOf(msg) || textOf(message),
-    statusCode: isError ? Number(code) : ok ? undefined : status,
+    statusCode: isError ? ownStatus : ok ? undefined : status,
   };
 }
 
@@ -71,7 +75,12 @@ export const refusalOf = (
   { reason, statusCode, retryAfterMs }: KieAnswer,
   what: string,
   otherwise: string,
-) => new Failure(`${what}: ${reason || otherwise}`, { statusCode, retryAfterMs });
+) =>
+  new Failure(`${what}: ${reason || otherwise}`, {
+    statusCode,
+    retryAfterMs,
+    ...(reason && { providerError: { message: reason } }),
+  });
 
 /** The remaining credits. Kie answers only for a valid key, so this also checks the key. */
 export async function readKieCredits(apiKey: string) {

@@ -49,7 +49,8 @@ function readMarketTask(answer: KieAnswer, data: Fields, label: string): KieTask
     throw refusalOf(answer, 'Kie task status error', 'Unknown error');
   }
   if (state === 'fail' || state === 'failed') {
-    const errorMessage = textOf(data.failMsg) || answer.reason || 'Kie task failed';
+    // The answer's own message only says that the task was found.
+    const errorMessage = textOf(data.failMsg) || 'Unknown error';
     return { status: 'error', providerState: state, errorMessage };
   }
   if (state !== 'success') return { status: 'pending', providerState: state || 'running' };

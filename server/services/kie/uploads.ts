@@ -4,6 +4,7 @@ import { asObject, type Fields, fieldsOf, textOf } from '../../../shared/fields.
 import { extensionForMediaType } from '../../../shared/media-types.ts';
 import { pause } from '../../../shared/pause.ts';
 import { uploadTimeout } from '../providers/ask-service.ts';
+import { inputNotUploaded } from '../providers/input-not-uploaded.ts';
 import { askKie, kieUploadAddress, refusalOf } from './api.ts';
 
 const RETRY_MS = Number(process.env.KIE_UPLOAD_RETRY_MS) || 750;
@@ -62,17 +63,13 @@ export async function uploadBase64MediaToKie(media: Upload) {
     } catch (error) {
       const isAnswered = error instanceof Failure;
       if (isAnswered && (error.statusCode ?? 0) < 500) throw error;
-      if (attempt === KIE_UPLOAD_MAX_ATTEMPTS) throw isAnswered ? error : unreachable(error);
+      if (attempt === KIE_UPLOAD_MAX_ATTEMPTS) {
+        throw isAnswered ? error : inputNotUploaded('Kie', error);
+      }
     }
     await pause(RETRY_MS);
   }
 }
-
-const unreachable = (cause: unknown) =>
-  new Failure(
-    'An input couldn’t be uploaded to Kie, so nothing was ordered. Check your connection and try again.',
-    { code: 'SERVICE_UNREACHABLE', statusCode: 503, cause },
-  );
 
 async function upload({ mediaBase64, apiKey, uploadPath = 'media' }: Upload) {
   const [header = '', type = 'application/octet-stream'] = MEDIA.exec(mediaBase64) ?? [];
@@ -94,7 +91,7 @@ async function upload({ mediaBase64, apiKey, uploadPath = 'media' }: Upload) {
   const { downloadUrl, fileUrl } = fieldsOf(answer.data);
   const address = textOf(downloadUrl) || textOf(fileUrl);
   if (answer.code === 200 && address) return address;
-  throw refusalOf(answer, 'Failed to upload media to Kie', JSON.stringify(answer.raw));
+  throw refusalOf(answer, 'Failed to upload media to Kie', 'Unknown error');
 }
 
 async function toForm(

@@ -72,7 +72,7 @@ export async function readPikaJob(
     return {
       status: 'error',
       providerState,
-      errorMessage: message,
+      errorMessage: type === 'image' ? message.replace('this video', 'this image') : message,
       errorCode: code,
       statusCode,
       providerError: job.error,

@@ -43,7 +43,8 @@ async function ask(path: string, { apiKey, label, body, signal }: Question): Pro
   const fail = (reason: string) =>
     new Failure(`${label} failed: ${reason}`, { ...answered, statusCode });
   if (!answer) throw fail([`HTTP ${statusCode}`, previewOf(text)].filter(Boolean).join(': '));
-  throw fail(reasonIn(answer) || answer.detail || `HTTP ${statusCode}`);
+  const reason = reasonIn(answer) || answer.detail || `HTTP ${statusCode}`;
+  throw Object.assign(fail(reason), { providerError: { message: reason } });
 }
 
 /** The reason that xAI gives for a failure, if any. */

@@ -62,5 +62,7 @@ export const xaiTaskEnded =
     taskEnded(
       providerState === 'done'
         ? errorMessage!
-        : `xAI ${kind === 'videos' ? 'video' : 'image'} ${providerState}: ${reasonIn(raw) || providerState}`,
+        : [`xAI ${kind === 'videos' ? 'video' : 'image'} ${providerState}`, reasonIn(raw)]
+            .filter(Boolean)
+            .join(': '),
     );
