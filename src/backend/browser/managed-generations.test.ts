@@ -79,14 +79,18 @@ test('a paid picture is found by its person, and what was not sent yet is not pa
   };
   const paidWith: unknown[] = [];
   const drawn = Promise.withResolvers<void>();
+  const isReading = Promise.withResolvers<void>();
   const read = Promise.withResolvers<void>();
-  vi.stubGlobal('fetch', async (address: string, request?: RequestInit) => {
+  vi.stubGlobal('location', new URL('http://127.0.0.1'));
+  vi.stubGlobal('fetch', async (url: string | URL, request?: RequestInit) => {
+    const address = String(url);
     if (address.endsWith('/generations') || address.endsWith('/edits')) {
       paidWith.push(new Headers(request?.headers).get('Authorization'));
       await drawn.promise;
       return Response.json({ data: [{ b64_json: 'AAAA' }] });
     }
     if (address.includes('/api/assets')) return Response.json({ url: '/fox.png' });
+    isReading.resolve();
     await read.promise;
     return new Response('picture', { headers: { 'Content-Type': 'image/png' } });
   });
@@ -98,8 +102,8 @@ test('a paid picture is found by its person, and what was not sent yet is not pa
       .catch(({ message }) => message);
   const sent = order('sent', 'first');
   await vi.waitFor(() => expect(paidWith).toHaveLength(1));
-  const unsent = order('unsent', 'second', ['http://127.0.0.1/owl.png']);
-  await vi.waitFor(() => expect(stored.size).toBeGreaterThan(1));
+  const unsent = order('unsent', 'second', ['/library/owl.png']);
+  await isReading.promise;
 
   signIn('bob');
   drawn.resolve();
