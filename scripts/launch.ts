@@ -34,7 +34,7 @@ async function launch(args: string[]) {
     console.log(
       'Opening Morlavex in an installed browser, since Electron is not here (npx install-electron).',
     );
-    const standIn = join(root, 'sandbox/desktop/register.ts');
+    const standIn = join(root, 'sandbox/desktop/register.js');
     return await run(process.execPath, ['--import', standIn, join(root, 'shell/main.ts'), ...args]);
   } finally {
     await cloud?.close();

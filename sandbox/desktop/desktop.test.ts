@@ -31,7 +31,7 @@ type Shell = ReturnType<typeof startShell>;
 function startShell(...args: string[]) {
   const program = [
     '--import',
-    join(import.meta.dirname, 'register.ts'),
+    join(import.meta.dirname, 'register.js'),
     join(import.meta.dirname, 'fixture/main.ts'),
   ];
   const child: ChildProcess = spawn(process.execPath, [...program, ...args], {

@@ -1,6 +1,6 @@
 /**
  * The part of Electron's interface that the shell uses, on top of an installed Chromium, Chrome or
- * Edge: `node --import ./sandbox/desktop/register.ts shell/main.ts` puts it in Electron's place.
+ * Edge: `node --import ./sandbox/desktop/register.js shell/main.ts` puts it in Electron's place.
  * Whatever is not built here throws as soon as it is used.
  *
  * Settings:

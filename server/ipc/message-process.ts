@@ -1,3 +1,4 @@
+import { flushCompileCache } from 'node:module';
 import { Socket } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { deliveryOf } from '../../shared/contracts/index.ts';
@@ -53,6 +54,8 @@ export async function answerMessages(
   };
   async function finish() {
     await Promise.race([Promise.all([...underWay, outsideAgents.stop()]), pause(LAST_WORK_MS)]);
+    // The shell then ends this process with a signal, after which Node would save nothing.
+    flushCompileCache();
   }
   const channel = openChannel<ShellServices>(new Socket({ fd: SHELL_PIPE }), services);
   const shell = channel.other;

@@ -49,7 +49,7 @@ export async function createProfile({ isNewcomer = false, isSignedIn }: ProfileO
     command: [
       process.execPath,
       '--import',
-      join(root, 'sandbox/desktop/register.ts'),
+      join(root, 'sandbox/desktop/register.js'),
       join(root, 'shell/main.ts'),
     ],
     startFolder: root,

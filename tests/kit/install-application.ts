@@ -14,7 +14,7 @@ import type { Profile } from './application.ts';
 
 /** A key and a certificate for 127.0.0.1, which the installed application trusts. */
 export const LOOPBACK_KEY = join(import.meta.dirname, '../fixtures/loopback.pem');
-const register = join(import.meta.dirname, '../../sandbox/desktop/register.ts');
+const register = join(import.meta.dirname, '../../sandbox/desktop/register.js');
 
 /**
  * Packs the application on the stand-in for Electron's program, and lets the profile start it as an
