@@ -34,6 +34,12 @@ interface Watcher {
  */
 export const EMPTY_PAGE = new URL('./empty.html', import.meta.url).href;
 
+/**
+ * Chromium asks the user before a page connects to a loopback port, and keeps a process in reserve for the
+ * next page; Electron doesn't.
+ */
+export const DISABLED_FEATURES = ['LocalNetworkAccessChecks', 'SpareRendererForSitePerProcess'];
+
 const isHeadless = process.env.MORLAVEX_SANDBOX_HEADLESS === '1';
 const PROFILE_RELEASE_MS = 5000;
 const CLOSE_PATIENCE_MS = 10_000;
@@ -204,9 +210,7 @@ function commonArguments(profile: string) {
     '--disable-component-update',
     '--disable-sync',
     '--disable-quic',
-    // Chromium asks the user before a page connects to a loopback port, and keeps a process in reserve
-    // for the next page; Electron doesn't.
-    '--disable-features=LocalNetworkAccessChecks,SpareRendererForSitePerProcess',
+    `--disable-features=${DISABLED_FEATURES}`,
     '--password-store=basic',
     '--use-mock-keychain',
     '--allow-file-access-from-files',

@@ -8,7 +8,7 @@ import { startCloud } from '../../sandbox/cloud/server.ts';
 import { browserOn } from '../../sandbox/desktop/browser-profile.ts';
 import { startGateway } from '../../sandbox/gateway/server.ts';
 import { openOwnScreen } from './display.ts';
-import { FEWER_PROCESSES, removeBlur } from './plain-drawing.ts';
+import { removeBlur, WINDOW_SWITCHES } from './plain-drawing.ts';
 import { makeOnce } from './run-folder.ts';
 
 const root = join(import.meta.dirname, '../..');
@@ -66,7 +66,7 @@ export async function createProfile({ isNewcomer = false, isSignedIn }: ProfileO
       MORLAVEX_BACKEND_RUNTIME: process.execPath,
       MORLAVEX_SANDBOX_DEBUG_PORT: '0',
       MORLAVEX_MCP_PORT: '0',
-      ...(isTest && { MORLAVEX_SANDBOX_BROWSER_SWITCHES: FEWER_PROCESSES.join(' ') }),
+      ...(isTest && { MORLAVEX_SANDBOX_BROWSER_SWITCHES: WINDOW_SWITCHES.join(' ') }),
       ...cloud.settings,
     } as NodeJS.ProcessEnv,
     async remove() {

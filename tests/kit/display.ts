@@ -18,10 +18,11 @@ export const openOwnScreen = async () =>
   process.env[HAS_OWN_SCREEN] ? openScreen() : { name: process.env.DISPLAY, close() {} };
 
 async function openScreen() {
-  // The screen is so large that the pointer in its middle isn't over a window.
+  // The screen is so large that the pointer in its middle isn't over a window. It opens faster without 3D
+  // graphics, which the browser draws by itself.
   const screen = spawn(
     'Xvfb',
-    ['-displayfd', '3', '-screen', '0', '3840x2160x24', '-nolisten', 'tcp'],
+    ['-displayfd', '3', '-screen', '0', '3840x2160x24', '-nolisten', 'tcp', '-extension', 'GLX'],
     { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] },
   );
   const number = await new Promise((done, fail) => {
