@@ -1,8 +1,22 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { signUp } from './kit/application.ts';
+import { askShell } from './kit/ask-shell.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const running = runApplication();
+const running = runApplication({
+  isShared: true,
+  prepare: ({ env, folder }) => {
+    env.MORLAVEX_SANDBOX_DIALOGS = join(folder, 'dialogs');
+  },
+});
+
+/** As another program does it. */
+const putOnClipboard = (content: Record<string, string>) =>
+  askShell(running.application.window, 'write-clipboard', content);
 
 test('projects are renamed, opened again and deleted, and signing out loses nothing', async () => {
   const { window } = running.application;
@@ -71,4 +85,86 @@ test('projects are renamed, opened again and deleted, and signing out loses noth
   await window.getByTestId('project-delete-confirm').click();
   await window.getByText('No recent projects').waitFor();
   await title.getByText('Untitled Canvas').waitFor();
+  await window.keyboard.press('Escape');
 }, 120_000);
+
+test('a text and the picture made from it are copied into another project', async () => {
+  const { window } = running.application;
+  const nodes = window.getByTestId('canvas-node');
+  const idsOf = () =>
+    nodes.evaluateAll((cards: { dataset: { nodeId: string } }[]) =>
+      cards.map(({ dataset }) => dataset.nodeId).sort(),
+    );
+  await openNewCanvas(window);
+  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
+  await window.getByTestId('context-menu-item-text').click();
+  await window.getByTestId('text-node-write-content').click();
+  await window.getByTestId('text-node-input').fill('A fox < a wolf');
+  await window.getByTestId('node-connector-right').click();
+  await window.getByTestId('context-menu-item-image-node').click();
+  await window.getByTestId('node-generate-button').click();
+  const picture = window.getByRole('img', { name: 'Generated' });
+  await picture.waitFor();
+  const originals = await idsOf();
+
+  await window.keyboard.press('Escape');
+  await window.keyboard.press('Control+a');
+  // Nodes stay what one copies, also after a press on a bar.
+  await window.getByTestId('topbar-title').click();
+  await window.keyboard.press('Control+c');
+  await window.getByTestId('topbar-settings').click();
+  await window.getByTestId('topbar-settings-save').click();
+  await window.getByTestId('topbar-save-state').getByText('Saved').waitFor();
+  await window.getByTestId('topbar-settings-new').click();
+  await expect.poll(idsOf).toEqual([]);
+
+  await window.getByTestId('canvas-background').click({ position: { x: 600, y: 500 } });
+  await window.keyboard.press('Control+v');
+  await picture.waitFor();
+  const copies = await idsOf();
+  expect(copies).toHaveLength(2);
+  expect(copies.filter((id) => originals.includes(id))).toEqual([]);
+  await expect
+    .poll(() => window.getByTestId('text-node-input').inputValue())
+    .toBe('A fox < a wolf');
+  await expect.poll(() => window.getByTestId('connection-edge').count()).toBe(1);
+}, 120_000);
+
+test('what other programs copied becomes nodes, and a picture a file again', async () => {
+  const { window } = running.application;
+  const pasteAt = async (x: number, y: number) => {
+    const position = { x, y };
+    await window.getByTestId('canvas-background').click({ button: 'right', position });
+    await window.getByTestId('context-menu-item-paste').click();
+  };
+  await putOnClipboard({ text: 'Written elsewhere' });
+  await pasteAt(1250, 200);
+  const field = window.locator('textarea').filter({ hasText: 'Written elsewhere' });
+  await field.waitFor();
+
+  // The middle button moves the canvas; on Linux it would also paste the words that are marked.
+  await field.selectText();
+  for (const y of [500, 700]) {
+    await window.mouse.move(1250, 600);
+    await window.mouse.down({ button: 'middle' });
+    await window.mouse.move(1250, y, { steps: 4 });
+    await window.mouse.up({ button: 'middle' });
+  }
+
+  const green = { r: 20, g: 160, b: 90 };
+  const create = { width: 320, height: 180, channels: 3, background: green } as const;
+  const png = await sharp({ create }).png().toBuffer();
+  await putOnClipboard({ imageDataUrl: `data:image/png;base64,${png.toString('base64')}` });
+  await pasteAt(1250, 800);
+  const picture = window.getByAltText('Uploaded');
+  await picture.waitFor();
+  await expect.poll(() => field.count()).toBe(1);
+
+  const filePath = join(running.profile.folder, 'green.png');
+  writeFileSync(join(running.profile.folder, 'dialogs'), JSON.stringify({ filePath }));
+  await picture.click({ button: 'right' });
+  await window.getByTestId('context-menu-item-save-to-device').click();
+  await window.getByTestId('alert').getByText(`Saved as ${filePath}`).waitFor();
+  const { width, height } = await sharp(filePath).metadata();
+  expect([width, height]).toEqual([320, 180]);
+}, 60_000);
