@@ -1,8 +1,10 @@
 import { defineConfig } from 'vitest/config';
+import { LongestFirst } from './tests/kit/longest-first.ts';
 
 export default defineConfig({
   test: {
     include: ['{server,shell,shared,src,sandbox,scripts,tests}/**/*.test.{ts,tsx}'],
+    sequence: { sequencer: LongestFirst },
     globalSetup: ['tests/kit/run-folder.ts', 'tests/kit/display.ts'],
     // However busy the machine is.
     testTimeout: 60_000,
