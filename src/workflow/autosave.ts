@@ -36,6 +36,7 @@ export function createAutosave(canvas: Canvas, { store, keep, save }: Autosaved)
     /** Writes drafts and saves automatically, until the returned function is called. */
     watch() {
       let draftTimer: ReturnType<typeof setTimeout> | undefined;
+      let viewTimer: ReturnType<typeof setTimeout> | undefined;
       let restTimer: ReturnType<typeof setTimeout> | undefined;
       let startTimer: ReturnType<typeof setTimeout> | undefined;
       let movedAt = 0;
@@ -43,8 +44,13 @@ export function createAutosave(canvas: Canvas, { store, keep, save }: Autosaved)
         movedAt = Date.now();
       };
       const unsubscribe = canvas.subscribe((state, before) => {
-        if (state.version !== before.version) {
-          noteMovement();
+        if (state.version !== before.version) noteMovement();
+        const isView = state.viewport !== before.viewport && state.nodes === before.nodes;
+        if (isView) {
+          // A draft would interrupt the movement, and the view alone isn't worth that.
+          clearTimeout(viewTimer);
+          viewTimer = setTimeout(keep, DRAFT_PAUSE_MS);
+        } else if (state.version !== before.version) {
           draftTimer ??= setTimeout(() => {
             draftTimer = undefined;
             keep();
@@ -107,6 +113,7 @@ export function createAutosave(canvas: Canvas, { store, keep, save }: Autosaved)
         window.removeEventListener('pointermove', noteMovement);
         unsubscribe();
         clearTimeout(draftTimer);
+        clearTimeout(viewTimer);
         clearTimeout(restTimer);
         clearTimeout(startTimer);
         clearInterval(autosave);

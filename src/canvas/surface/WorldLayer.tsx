@@ -2,7 +2,7 @@ import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { Viewport } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
 import { NodeLayer } from './NodeLayer.tsx';
-import { whenZoomRests, whenZoomRestsLong, whileZooming } from './resting-zoom.ts';
+import { whenZoomRests, whileZooming } from './resting-zoom.ts';
 import styles from './surface.module.css';
 import { useDrawnNodes } from './visible-nodes.ts';
 
@@ -13,15 +13,13 @@ const ZOOM_STEP = 0.1;
 /** The element that holds everything on the canvas. Panning and zooming only change its `transform`. */
 export function WorldLayer({ children }: { children: ReactNode }) {
   const world = useRef<HTMLDivElement>(null);
+  const content = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    const place = ({ x, y, zoom }: Viewport, before?: Viewport) => {
-      const style = world.current?.style;
-      if (!style) return;
-      style.transform = `translate(${x}px, ${y}px) scale(${zoom})`;
-      if (before && zoom !== before.zoom) world.current?.toggleAttribute('data-zooming', true);
+    const place = ({ x, y, zoom }: Viewport) => {
+      if (world.current) world.current.style.transform = `translate(${x}px, ${y}px) scale(${zoom})`;
     };
     const follow = (step = 0) => {
-      const style = world.current?.style;
+      const style = content.current?.style;
       if (style) setReadableZoom(style, canvas.getState().viewport.zoom, step);
     };
     place(canvas.getState().viewport);
@@ -33,9 +31,8 @@ export function WorldLayer({ children }: { children: ReactNode }) {
         follow();
         sharpen(world.current.style);
       }),
-      whenZoomRestsLong(() => world.current?.toggleAttribute('data-zooming', false)),
       canvas.subscribe(({ viewport }, before) => {
-        if (viewport !== before.viewport) place(viewport, before.viewport);
+        if (viewport !== before.viewport) place(viewport);
       }),
     ];
     return () => {
@@ -50,8 +47,11 @@ export function WorldLayer({ children }: { children: ReactNode }) {
       data-canvas-world
       data-crowded={nodes.length > MANY || undefined}
     >
-      {children}
-      <NodeLayer nodes={nodes} />
+      {/* The element that moves has no `--zoom`, or its style would take longer in every frame. */}
+      <div ref={content}>
+        {children}
+        <NodeLayer nodes={nodes} />
+      </div>
     </div>
   );
 }

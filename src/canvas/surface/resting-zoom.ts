@@ -5,11 +5,9 @@ import { onFrame } from '../gestures/on-frame.ts';
 
 /** After a pause this long, zooming has ended. */
 const REST_MS = 120;
-/** After a pause this long, work that can wait is done too. */
-const LONG_REST_MS = 600;
 
 /** Calls the listeners when the view has moved in this way and has then rested for a moment. */
-function listenForRest(hasMoved: (now: Viewport, before: Viewport) => boolean, pause = REST_MS) {
+function listenForRest(hasMoved: (now: Viewport, before: Viewport) => boolean) {
   const listeners = new Set<() => void>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   canvas.subscribe(({ viewport }, before) => {
@@ -17,7 +15,7 @@ function listenForRest(hasMoved: (now: Viewport, before: Viewport) => boolean, p
     clearTimeout(timer);
     timer = setTimeout(() => {
       for (const listener of listeners) listener();
-    }, pause);
+    }, REST_MS);
   });
   return (listener: () => void) => {
     listeners.add(listener);
@@ -30,7 +28,6 @@ function listenForRest(hasMoved: (now: Viewport, before: Viewport) => boolean, p
 export const whenViewRests = listenForRest((now, before) => now !== before);
 const hasZoomed = (now: Viewport, before: Viewport) => now.zoom !== before.zoom;
 export const whenZoomRests = listenForRest(hasZoomed);
-export const whenZoomRestsLong = listenForRest(hasZoomed, LONG_REST_MS);
 
 /** The shortest time between two updates of a shown zoom value. */
 const READABLE_MS = 100;

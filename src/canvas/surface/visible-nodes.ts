@@ -3,7 +3,7 @@ import { isNodeAtWork, type Viewport, type WorkflowNode } from '../../../shared/
 import { keepLast } from '../../document/keep-last.ts';
 import { getNodeBoxes } from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, toCanvas } from '../../document/places/points.ts';
-import { type CanvasState, canvas, isNodeSelected, isOnlySelected } from '../../document/store.ts';
+import { type CanvasState, canvas, isOnlySelected } from '../../document/store.ts';
 import { isDragging, useGestures } from '../gestures/gesture-store.ts';
 import { onFrame } from '../gestures/on-frame.ts';
 import { surfaceSize } from './surface-element.ts';
@@ -122,6 +122,12 @@ const nodesAtWork = keepLast(
   (nodes: CanvasState['nodes']) => new Set(nodes.filter(isNodeAtWork).map(({ id }) => id)),
 );
 
+/** The ids of the nodes that keep their element when they are out of sight. */
+const nodesToKeep = keepLast(
+  (nodes: CanvasState['nodes'], selectedNodeIds: readonly string[], connecting?: string) =>
+    new Set([...nodesAtWork(nodes), ...selectedNodeIds, connecting]),
+);
+
 /** The nodes that are drawn now, by id. */
 type KnownNodes = ReadonlyMap<string, DrawnNode>;
 
@@ -139,12 +145,12 @@ function wantedNodes(state: CanvasState, isLight: boolean, known: KnownNodes): W
   const connecting = useGestures.getState().connection?.nodeId;
   const wanted: WantedNode[] = [];
   const working = nodesAtWork(state.nodes);
-  const isKept = (id: string) => working.has(id) || isNodeSelected(state, id) || id === connecting;
+  const kept = nodesToKeep(state.nodes, state.selectedNodeIds, connecting);
   // This runs in every frame of a movement, so nodes far away are skipped first.
   for (const [i, box] of boxes.entries()) {
     const isNear = !bounds || boxesMeet(box, bounds);
     const { id } = state.nodes[i] as WorkflowNode;
-    if (!isNear && !isKept(id)) {
+    if (!isNear && !kept.has(id)) {
       const left = known.get(id);
       if (left) wanted.push({ id, form: left.form, isClose: false, isLeft: true });
       continue;

@@ -1,4 +1,4 @@
-import { type CSSProperties, useLayoutEffect, useRef } from 'react';
+import { type CSSProperties, useMemo } from 'react';
 import { drawDitherAvatar, drawMeshAvatar, type Seed } from './paint-avatar.ts';
 
 const PAINTED_SIZE = 256;
@@ -21,14 +21,7 @@ export function SeededAvatar({
   className,
   style,
 }: SeededAvatarProps) {
-  const canvas = useRef<HTMLCanvasElement>(null);
-  useLayoutEffect(() => {
-    const brush = canvas.current?.getContext('2d');
-    if (!brush) return;
-    brush.clearRect(0, 0, PAINTED_SIZE, PAINTED_SIZE);
-    const draw = pattern === 'dither' ? drawDitherAvatar : drawMeshAvatar;
-    draw(brush, seed, PAINTED_SIZE);
-  }, [seed, pattern]);
+  const url = useMemo(() => paintAvatar(seed, pattern), [seed, pattern]);
   const blur = pattern === 'mesh' && `blur(${Math.max(1, Math.round(size * 0.06))}px)`;
   return (
     <span
@@ -43,12 +36,23 @@ export function SeededAvatar({
       }}
       aria-hidden
     >
-      <canvas
-        ref={canvas}
-        width={PAINTED_SIZE}
-        height={PAINTED_SIZE}
+      <img
+        src={url}
+        alt=""
+        draggable={false}
         style={{ display: 'block', width: '100%', height: '100%', filter: blur || undefined }}
       />
     </span>
   );
+}
+
+/** The address of a finished picture. A canvas on the page would slow down each frame of the window. */
+function paintAvatar(seed: Seed, pattern: 'mesh' | 'dither') {
+  const canvas = document.createElement('canvas');
+  canvas.width = PAINTED_SIZE;
+  canvas.height = PAINTED_SIZE;
+  const draw = pattern === 'dither' ? drawDitherAvatar : drawMeshAvatar;
+  const brush = canvas.getContext('2d');
+  if (brush) draw(brush, seed, PAINTED_SIZE);
+  return canvas.toDataURL();
 }
