@@ -16,6 +16,8 @@ const SYSTEM_SENTENCES: Record<string, string> = {
     "The disk is read-only, so Morlavex can't save on it. Make it writable, or choose another library folder.",
   EACCES: NOT_ALLOWED,
   EPERM: NOT_ALLOWED,
+  ENOTDIR:
+    'A folder of your library is no longer there. Connect the disk that holds it, or put the folder back, and try again.',
   ENOENT: 'A file that is needed for this is no longer there. Add it again and try once more.',
   EMFILE: 'Too many files are open on this computer. Close other programs and try again.',
   ECONNREFUSED: UNREACHABLE,
@@ -37,6 +39,7 @@ export function systemCodeOf(thrown: unknown): string | undefined {
   const { code, errcode, syscall, cause } = fieldsOf(thrown);
   // Node reports this code when a folder can't be created on a read-only disk.
   if (code === 'ENOENT' && syscall === 'mkdir') return 'EROFS';
+  if (code === 'ENOENT' && syscall === 'scandir') return 'ENOTDIR';
   const name = DATABASE_CODES[Number(errcode) & 0xff] ?? code;
   if (typeof name === 'string' && Object.hasOwn(SYSTEM_SENTENCES, name)) return name;
   return cause === undefined || cause === thrown ? undefined : systemCodeOf(cause);
@@ -58,18 +61,28 @@ export function sentenceOf(thrown: unknown, fallback = 'The request could not be
   return WITHOUT_WORDS.test(sentence) ? fallback : sentence;
 }
 
+const LANGUAGE_ERRORS = [TypeError, ReferenceError, RangeError, SyntaxError];
+
 function wordsOf(thrown: unknown): unknown {
   if (!(thrown instanceof Error) || thrown instanceof Failure) {
     return thrown instanceof Error ? thrown.message : thrown;
   }
+  const { issues } = fieldsOf(thrown);
+  if (Array.isArray(issues)) return issues.map(describeIssue).join('. ');
   const code = systemCodeOf(thrown);
   if (code) return SYSTEM_SENTENCES[code];
   if (thrown.name === 'TimeoutError') return 'This took too long and was stopped. Try again.';
   if (thrown.cause instanceof Failure) return thrown.cause.message;
-  // `fetch` fails with a TypeError. Any other TypeError is a bug, whose message doesn't help people.
-  if (thrown instanceof TypeError) return /fetch/i.test(thrown.message) ? UNREACHABLE : '';
+  // `fetch` fails with a TypeError. Other errors of the language are bugs, whose messages don't help
+  // people.
+  if (thrown instanceof TypeError && /fetch/i.test(thrown.message)) return UNREACHABLE;
+  if (LANGUAGE_ERRORS.some((kind) => thrown instanceof kind)) return '';
   return thrown.message;
 }
+
+/** An objection of `zod`, whose own message is a list in JSON. */
+const describeIssue = ({ path, message }: { path: PropertyKey[]; message: string }) =>
+  [path.join('.'), message].filter(Boolean).join(': ');
 
 /** Joins two sentences. Adds a full stop to the first if it has none, as in many errors of services. */
 export const joinSentences = (first: string, second = '') =>

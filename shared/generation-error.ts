@@ -110,13 +110,14 @@ export interface PresentedGenerationError {
 
 /** A failed generation in words for the person who asked for it. */
 export function presentGenerationError({
-  message: received = '',
+  message: given = '',
   statusCode: givenStatus = 0,
   providerId,
   modelId = '',
   modelName,
   ...source
 }: GenerationErrorSource): PresentedGenerationError {
+  const received = withoutReferences(given);
   // Some services answer so with another status, and a job that is found again has lost its own.
   const statusCode = namesBadKey.test(received) ? 401 : givenStatus;
   const provider = normalizeProviderId(providerId);
@@ -250,10 +251,17 @@ function readCode(source: unknown) {
   return code?.toLowerCase();
 }
 
+/** Leaves out what services add for programmers: where to read more, and numbers for their support. */
+const withoutReferences = (text: string) =>
+  text.split(/For more information on this error|If you believe this is an error/, 1)[0]!.trim();
+
 function readProviderMessage(providerError: unknown) {
   const outer = fieldsOf(providerError);
   const said = filledTextOf(fieldsOf(outer.error).message) ?? filledTextOf(outer.message);
   if (!said) return undefined;
-  const safe = sanitizeUntrustedErrorMessage(said, { fallback: '', managed: false });
+  const safe = sanitizeUntrustedErrorMessage(withoutReferences(said), {
+    fallback: '',
+    managed: false,
+  });
   return safe && !unavailable.test(safe) && !notTheirWords.test(safe) ? safe : undefined;
 }

@@ -7,6 +7,7 @@ const unreachable = "Couldn't reach the image provider. Check your connection an
 const unavailable = 'AI image tools are temporarily unavailable. Try again shortly.';
 const busy = 'The image provider is receiving too many requests. Try again shortly.';
 const general = "The image provider couldn't complete this operation. Try again.";
+const usedUp = 'Monthly managed model allowance reached. Try again after your usage resets.';
 const refused =
   'The image provider rejected this image or prompt because it may violate provider policy. Try a different image or prompt.';
 
@@ -21,6 +22,13 @@ test.each<{ error: unknown; code: string; message: string }>([
   },
   { error: { statusCode: 429 }, code: 'REVE_OPERATION_FAILED', message: busy },
   { error: { code: 'REVE_POLICY_REJECTED', statusCode: 500 }, code: '', message: refused },
+  { error: { code: 'REAUTHENTICATION_REQUIRED' }, code: 'REVE_AUTH_REQUIRED', message: expired },
+  {
+    error: { code: 'MANAGED_PROVIDER_UNAVAILABLE' },
+    code: 'REVE_TEMPORARILY_UNAVAILABLE',
+    message: unavailable,
+  },
+  { error: new Failure('Max budget: 5'), code: 'REVE_OPERATION_FAILED', message: usedUp },
   { error: 'no words of ours', code: 'REVE_OPERATION_FAILED', message: general },
   { error: undefined, code: 'REVE_OPERATION_FAILED', message: general },
 ])('$error is told as "$message"', ({ error, code, message }) => {

@@ -147,7 +147,12 @@ const xaiVideo = () => generateXAIVideo({ prompt: 'A fox', apiKey });
 test.each([
   [OPENAI, openai, { drop: true }, ANSWER_LOST],
   [OPENAI, openai, { cut: true }, ANSWER_LOST],
-  [OPENAI, openai, { status: 503, message: 'Busy' }, { message: `OpenAI failed: Busy. ${MAY_HAVE_BEEN_CHARGED}` }],
+  [
+    OPENAI,
+    openai,
+    { status: 503, message: 'Busy' },
+    { message: `OpenAI failed: Busy. ${MAY_HAVE_BEEN_CHARGED}` },
+  ],
   [
     OPENAI,
     openai,

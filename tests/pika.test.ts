@@ -120,6 +120,8 @@ test('a key is good when Pika looks for the job, and the service is offered wher
   await pika.checkKeys({ PIKA_API_KEY: apiKey });
   await sandbox.addFault(LOOK, { status: 403 });
   await expect(pika.checkKeys({ PIKA_API_KEY: apiKey })).rejects.toThrow('Invalid Pika API key');
+  await sandbox.addFault(LOOK, { nonsense: true });
+  await expect(pika.checkKeys({ PIKA_API_KEY: apiKey })).rejects.toMatchObject({ statusCode: 502 });
   for (const [address, isOffered] of [
     ['', false],
     ['https://pika.test', true],

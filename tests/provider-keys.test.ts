@@ -114,9 +114,21 @@ test('keys that no model uses any more can still be deleted', async () => {
 const UNREACHABLE = 'OpenAI could not be reached. Check the connection and try again.';
 
 test.each([
-  [{ status: 401, message: `Incorrect key ${KEY}` }, 'Incorrect key [redacted]', false],
-  [{ status: 500, message: 'Out of order' }, 'Out of order', true],
-  [{ status: 429, nonsense: true }, 'HTTP 429', true],
+  [
+    { status: 401, message: `Incorrect key ${KEY}` },
+    'OpenAI refused this key. Copy it again from your account there, or make a new one.',
+    false,
+  ],
+  [
+    { status: 500, message: 'Out of order' },
+    'OpenAI is out of order at the moment. Try again later.',
+    true,
+  ],
+  [
+    { status: 429, nonsense: true },
+    'OpenAI takes no more requests at the moment. Wait a minute and try again.',
+    true,
+  ],
   [{ drop: true }, UNREACHABLE, true],
 ])(
   'a check that meets %o says why; the proof of a good key stays: %s, %s',

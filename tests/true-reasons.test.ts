@@ -1,25 +1,36 @@
 import { execFileSync } from 'node:child_process';
-import { chmodSync, writeFileSync } from 'node:fs';
+import { chmodSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createAppLocals } from '../server/app-locals.ts';
 import { createAccountBridgeHandlers } from '../server/ipc/account-bridge-handlers.ts';
 import { createLibraryAssetIpcHandlers } from '../server/ipc/library-asset-handlers.ts';
 import { createLinkImportIpcHandlers } from '../server/ipc/link-import-handlers.ts';
+import { createManagedGenerations } from '../server/ipc/managed-generations.ts';
 import { createMessageRegistry } from '../server/ipc/message-registry.ts';
 import { createNonChatProxyIpcHandlers } from '../server/ipc/non-chat-proxy-handlers.ts';
 import { toResult } from '../server/mcp/endpoint/tool-result.ts';
+import { createManagedAgentModel } from '../server/new-agent/model/index.ts';
+import { managedModelErrorMessage } from '../server/new-agent/step/model-error-message.ts';
+import { listBlueprints } from '../server/services/library/blueprint-store.ts';
 import { mediaFoldersOf } from '../server/services/library/library-dir.ts';
+import { clearManagedProviderCredentials } from '../server/services/providers/managed-provider-credentials.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
+import { startManagedServices } from '../server/testing/managed-services.ts';
 import { film, PNG, record } from '../server/testing/media-samples.ts';
 import { serveSmallWeb } from '../server/testing/small-web.ts';
-import { startLocalService } from '../shared/testing/local-service.ts';
+import { type ServiceAnswer, startLocalService } from '../shared/testing/local-service.ts';
 import { findExecutionErrors } from '../src/agents/canvas-snapshot.ts';
 import { describeFailure } from '../src/generation/node-failure.ts';
 import { startBackend } from './kit/backend.ts';
 import { mountSmallDisk } from './kit/full-disk.ts';
 import { makeNode } from './kit/make-node.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
+
+/** Nobody has to wait between two looks at a task. */
+vi.mock('../shared/pause.ts', () => ({
+  pause: (ms: number) => new Promise((done) => setTimeout(done, Math.min(ms, 20))),
+}));
 
 /** Replaces the module that finds the tab's id, which needs a browser. */
 vi.mock('../src/backend/browser/tab.ts', () => ({
@@ -45,7 +56,7 @@ const { createShellAuthClient, createWebAuthClient } = await vi.importActual<
 
 const KEY = 'sk-secret-of-ada-4711';
 const KEYS = Object.fromEntries(
-  ['FAL', 'GEMINI', 'KIE', 'OPENAI', 'OPENROUTER'].map((name) => [`${name}_API_KEY`, KEY]),
+  ['FAL', 'GEMINI', 'KIE', 'OPENAI', 'OPENROUTER', 'XAI'].map((name) => [`${name}_API_KEY`, KEY]),
 );
 /** The secrets that error messages must not contain: keys, paths and local addresses. */
 const SECRETS = /sk-secret|\/(?:tmp|root|home|work)\/|127\.0\.0\.1|localhost/;
@@ -71,9 +82,10 @@ async function openLibrary() {
     handlers: {
       ...createNonChatProxyIpcHandlers({
         getBackendAddress: async () => ({ baseUrl: url, windowToken: '' }),
-        managedGenerations: {} as never,
+        managedGenerations: createManagedGenerations(libraryDir),
       }),
-      ...createLibraryAssetIpcHandlers({ ...folders, libraryAssetsDir: libraryDir }),
+      ...createLibraryAssetIpcHandlers(folders),
+      'list-blueprints': () => listBlueprints(join(libraryDir, 'blueprints')),
       ...createAccountBridgeHandlers({
         getBackendBaseUrl: () => accountUrl,
         setBackendBaseUrl: (address) => {
@@ -97,10 +109,14 @@ async function openLibrary() {
   };
 
   /** The error messages on a card and for an agent, in the desktop application and in a browser. */
-  async function readReasons(work: () => Promise<unknown>, imageModel?: string) {
+  async function readReasons(
+    work: () => Promise<unknown>,
+    imageModel?: string,
+    wanted: readonly (keyof typeof ways)[] = ['desktop', 'browser'],
+  ) {
     const told = new Set<string>();
-    for (const enter of Object.values(ways)) {
-      enter();
+    for (const way of wanted) {
+      ways[way]();
       const thrown = await work().then(
         () => expect.fail('Nothing failed'),
         (error: unknown) => error,
@@ -137,7 +153,10 @@ const REFUSALS: [fault: object, reason: RegExp][] = [
   ],
   [{ status: 429, message: 'Slow down' }, /request limit reached\. Try again shortly/],
   [{ status: 400, message: 'Rejected by the safety system' }, /safety system.* Change the prompt/],
-  [{ status: 500, message: 'Out of order' }, /Out of order\. .*may have been charged.*look at/],
+  [
+    { status: 500, message: 'Out of order' },
+    /(?:failed|error): Out of order\. .*may have been charged.*look at/,
+  ],
   [{ drop: true }, /The connection to \w+ broke.*may have been charged.*look at/],
 ];
 
@@ -153,6 +172,125 @@ test.each(Object.entries(SERVICES))('%s: what its service refuses', async (image
     }, imageModel);
     expect(told).toEqual([expect.stringMatching(reason)]);
     expect(told[0]).not.toMatch(SECRETS);
+  }
+});
+
+const FAL_RESULT = 'GET /fal/queue/:owner/:app/requests/:id';
+const flagged = { msg: 'It contained material flagged by a content checker.', type: 'policy' };
+const told = (message: string) => ({ error: { message } });
+
+/** Answers in the services' own forms, of which the general ones above don't remind. */
+const OWN_FORMS: [imageModel: string, route: string, fault: object, reason: RegExp][] = [
+  [
+    'fal-nano-banana-pro',
+    FAL_RESULT,
+    { status: 422, answer: { detail: [flagged] } },
+    /^Fal task failed: It contained .* Change the prompt/,
+  ],
+  [
+    'kie-seedream-5-lite',
+    SERVICES['kie-seedream-5-lite'],
+    { answer: { code: 401, msg: 'You do not have access permissions' } },
+    /^Kie rejected this request\. Check your key/,
+  ],
+  [
+    'kie-seedream-5-lite',
+    'GET /kie/api/v1/jobs/recordInfo',
+    { answer: { code: 200, msg: 'success', data: { state: 'fail', failMsg: '' } } },
+    /failed: Unknown error\. Wait a moment/,
+  ],
+  [
+    'openrouter-muse-image',
+    SERVICES['openrouter-muse-image'],
+    { status: 401, answer: told('User not found.') },
+    /^OpenRouter rejected this request\. Check your key/,
+  ],
+  [
+    'gpt-image-2',
+    SERVICES['gpt-image-2'],
+    { status: 403, answer: told('Your organization must be verified to use this model.') },
+    /^Your organization must be verified.* Choose another model/,
+  ],
+  [
+    'gemini-flash',
+    SERVICES['gemini-flash'],
+    {
+      status: 429,
+      answer: told('You exceeded your current quota. For more information on this error, see a.b'),
+    },
+    /^You exceeded your current quota\. Add credit to your Google account, then retry\.$/,
+  ],
+  [
+    'gemini-flash',
+    SERVICES['gemini-flash'],
+    {
+      answer: {
+        status: 'completed',
+        steps: [{ type: 'model_output', content: [{ type: 'text', text: 'I draw no coins.' }] }],
+      },
+    },
+    /It said: I draw no coins\./,
+  ],
+  [
+    'grok-imagine-image-2.0',
+    'POST /xai/v1/images/generations',
+    {
+      status: 403,
+      answer: {
+        error: `Your team has no credits. Buy some on https://console.x.ai/team/${crypto.randomUUID()}`,
+      },
+    },
+    /^Your team has no credits\. Buy some on console\.x\.ai\. Add credit to your xAI account/,
+  ],
+];
+
+test('what services say in forms of their own', async () => {
+  const { readReasons } = await openLibrary();
+  for (const [imageModel, route, fault, reason] of OWN_FORMS) {
+    const told = await readReasons(async () => {
+      await sandbox.reset();
+      await sandbox.addFault(route, fault);
+      const jobId = crypto.randomUUID();
+      const order = { nodeId: jobId, workflowId: 'film', jobId, imageModel, prompt: 'A fox' };
+      return callShell('image-generation', order);
+    }, imageModel);
+    expect(told).toEqual([expect.stringMatching(reason)]);
+  }
+});
+
+const PROXY_PAGE = '<!doctype html><title>Bad gateway</title>';
+const GATEWAY: [answer: ServiceAnswer, reason: RegExp][] = [
+  [{ status: 503, body: PROXY_PAGE }, /^The generation service is temporarily unavailable\. Try/],
+  [{ status: 402, body: told('Pay') }, /^Monthly .* allowance reached\. .* your usage resets/],
+  [
+    { status: 400, body: told('litellm.ContentPolicyViolationError: blocked') },
+    /^The safety rules of the model refused this\. Change the prompt/,
+  ],
+  [
+    { status: 404, body: told('litellm.NotFoundError: no model') },
+    /^This model is not available at the moment\. Choose another one/,
+  ],
+  [
+    { status: 400, body: told('litellm.ContextWindowExceededError: 140000 tokens') },
+    /^This is too long for the model\. Start a new conversation/,
+  ],
+];
+
+test('what the managed models refuse, for a picture and for the assistant', async () => {
+  const { readReasons } = await openLibrary();
+  onTestFinished(clearManagedProviderCredentials);
+  for (const [answer, reason] of GATEWAY) {
+    await using _services = await startManagedServices([answer, answer]);
+    const imageModel = 'morlavex-nano-banana-2';
+    const jobId = crypto.randomUUID();
+    const order = { nodeId: jobId, workflowId: 'film', jobId, imageModel, prompt: 'A fox' };
+    const ofPicture = () => callShell('image-generation', order);
+    expect(await readReasons(ofPicture, imageModel, ['desktop'])).toEqual([
+      expect.stringMatching(reason),
+    ]);
+    const { model } = await createManagedAgentModel();
+    const ofAssistant = await model.answer({ messages: [] }).catch(managedModelErrorMessage);
+    expect(ofAssistant).toMatch(reason);
   }
 });
 
@@ -237,10 +375,25 @@ const TROUBLES: Record<string, [(folder: string) => unknown, () => Promise<unkno
     askAccount(401),
     /^Your sign-in has expired\. Sign in again/,
   ],
+  'an account service that fails': [
+    () => {},
+    askAccount(500),
+    /^The account service is out of order\. Try again later/,
+  ],
   'an account service that is away': [
     () => {},
     askAccount(),
     /^Couldn't reach the account service\. Check your connection/,
+  ],
+  'a damaged list': [
+    (folder) => writeFileSync(join(folder, 'assets/assets.json'), '{'),
+    () => callShell('list-library-assets', {}),
+    /^The file "assets\.json" is damaged\. Put a backup in its place/,
+  ],
+  'a library whose disk is gone': [
+    (folder) => rmSync(join(folder, 'blueprints'), { recursive: true }),
+    () => callShell('list-blueprints', {}),
+    /^A folder of your library is no longer there\. Connect the disk/,
   ],
   'a damaged clip': [
     (folder) => writeFileSync(join(folder, 'videos/film.mp4'), 'no film'),

@@ -10,7 +10,7 @@ import {
   rmSync,
   writeFileSync,
 } from 'node:fs';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import { systemFailure } from '../../shared/failure-text.ts';
@@ -88,8 +88,14 @@ function flushFolder(folder: string) {
 export const writeJson = (path: string, value: unknown, options?: { secret?: boolean }) =>
   writeFileAtomic(path, JSON.stringify(value, null, 2), options);
 
-export class DamagedFile extends Error {
-  code = 'DAMAGED_FILE';
+/** A file that can't be read as what it should be. The path and the reason are for the log. */
+export class DamagedFile extends Failure {
+  constructor(path: string, reason: string) {
+    super(`The file "${basename(path)}" is damaged. Put a backup in its place, or delete it.`, {
+      code: 'DAMAGED_FILE',
+      cause: `${path}: ${reason}`,
+    });
+  }
 }
 
 /**
@@ -102,7 +108,7 @@ export function readJson(path: string): unknown {
   try {
     return JSON.parse(text);
   } catch (error) {
-    throw new DamagedFile(`${path} is damaged: ${messageOf(error)}`);
+    throw new DamagedFile(path, messageOf(error));
   }
 }
 
@@ -133,7 +139,7 @@ export function readBeforeReplacing<Document>(path: string, read: (path: string)
     return read(path);
   } catch (error) {
     if (!(error instanceof DamagedFile)) throw error;
-    console.warn(`[Library] ${error.message}; it was kept as ${keepDamagedCopy(path)}`);
+    console.warn(`[Library] Damaged: ${error.cause}; it was kept as ${keepDamagedCopy(path)}`);
     return undefined;
   }
 }

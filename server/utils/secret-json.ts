@@ -18,7 +18,7 @@ export function readSecretJson(path: string): Section {
   } catch (error) {
     if (!(error instanceof DamagedFile)) throw error;
   }
-  throw new DamagedFile(`${path} is damaged`);
+  throw new DamagedFile(path, 'it holds no settings');
 }
 
 /**

@@ -1,5 +1,5 @@
 import { realpath } from 'node:fs/promises';
-import { isAbsolute, relative, resolve } from 'node:path';
+import { basename, isAbsolute, relative, resolve } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
 import { isInside } from '../../utils/file-inside.ts';
@@ -73,7 +73,9 @@ async function findInside(path: string, { workingDirectory, realDirectory }: Pin
   if (!isWithin(realDirectory, file)) {
     throw new Failure('Reference media must be inside workingDirectory.');
   }
-  const real = await realpath(file);
+  const real = await realpath(file).catch((cause) => {
+    throw new Failure(`There is no file "${basename(file)}" in workingDirectory.`, { cause });
+  });
   if (isWithin(realDirectory, real)) return real;
   throw new Failure('Reference media cannot escape workingDirectory through a symlink.');
 }

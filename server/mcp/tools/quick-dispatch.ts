@@ -13,7 +13,7 @@ import { checkParameters, getOnlyDuration, type QuickParameters } from './quick-
 
 export type QuickOutcome =
   | { status: 'succeeded'; resultUrls: string[]; missingResults?: string }
-  | { status: 'failed'; error?: string }
+  | { status: 'failed'; error?: string; statusCode?: number }
   | { status: 'running' }
   | { status: 'not_found' };
 
@@ -82,7 +82,7 @@ export function createQuickDispatch({ generations, jobs, appLocals }: DispatchPa
         type === 'image' ? generations.generateImageHandler : generations.generateVideoHandler;
       const { statusCode, answer, redact } = await ask(handler, { body }, resolved);
       if (statusCode < 400 && !answer.error && answer.status !== 'error') return outcomeOf(answer);
-      return { status: 'failed', error: redact(answer.error || answer.errorMessage) };
+      return { status: 'failed', error: redact(answer.error || answer.errorMessage), statusCode };
     },
 
     /** Reads a job's status. This never starts a generation. */
@@ -91,7 +91,7 @@ export function createQuickDispatch({ generations, jobs, appLocals }: DispatchPa
       const row = jobs.getGenerationJob(jobId);
       const isOurs = row?.workflowId === workflowId && row.nodeId === nodeId;
       if (isOurs && (row.status === 'failed' || row.status === 'cancelled')) {
-        const error = 'Generation failed. Check Morlavex for provider details.';
+        const error = row.errorMessage || 'Generation failed. Check Morlavex for provider details.';
         return { status: 'failed', error };
       }
       const isDone = isOurs && row.status === 'succeeded';

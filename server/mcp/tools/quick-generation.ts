@@ -69,7 +69,9 @@ export function createQuickGenerationJobs({
         return write({
           ...job,
           status: 'failed',
-          ...(outcome.error && { error: describeError(outcome.error, job.modelId) }),
+          ...(outcome.error && {
+            error: describeError(outcome.error, job.modelId, outcome.statusCode),
+          }),
         });
       case 'not_found':
         return write({ ...job, status: 'interrupted', error: LOST });
@@ -195,11 +197,12 @@ async function prepare(input: GenerateMediaInput, identity: Identity) {
   return { job, parameters };
 }
 
-const describeError = (error: unknown, modelId?: string) =>
+const describeError = (error: unknown, modelId?: string, statusCode?: number) =>
   tellGenerationError({
     message: sentenceOf(error, 'Generation could not finish. Check Morlavex for details.'),
     providerId: getProviderId(modelId),
     modelId,
+    statusCode,
   });
 
 /** JSON with sorted keys, so that equal contents give equal texts. */

@@ -20,12 +20,16 @@ export async function inspectWorkingDirectory(directory: unknown): Promise<Pinne
   if (typeof directory !== 'string' || !isAbsolute(directory) || directory.includes('\0')) {
     throw new Failure('Provide an absolute workingDirectory.');
   }
-  const realDirectory = await realpath(directory);
-  const found = await stat(realDirectory, { bigint: true });
-  if (!found.isDirectory()) {
+  const realDirectory = await realpath(directory).catch(() => '');
+  const found = realDirectory ? await stat(realDirectory, { bigint: true }) : undefined;
+  if (!found?.isDirectory()) {
     throw new Failure('workingDirectory must be an existing directory.');
   }
-  await access(realDirectory, constants.W_OK);
+  await access(realDirectory, constants.W_OK).catch((cause) => {
+    throw new Failure('Morlavex may not write into workingDirectory. Choose another one.', {
+      cause,
+    });
+  });
   return {
     workingDirectory: directory,
     realDirectory,

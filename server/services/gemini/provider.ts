@@ -122,7 +122,7 @@ async function checkGeminiKey(key = '') {
   const response = await fetchGoogleApi(address, { signal });
   const { ok, status } = response;
   const answer = await response.json().catch(() => {
-    throw new Failure(`Google API error: HTTP ${status}`, { statusCode: status });
+    throw new Failure(`Google API error: HTTP ${status}`, { statusCode: ok ? 502 : status });
   });
   if (ok) return;
   const { error } = (answer ?? {}) as { error?: { message?: string } };

@@ -17,7 +17,7 @@ export function readDocument(path: string): StoredDocument | undefined {
   const value = readJson(path);
   if (value === undefined) return undefined;
   if (value && typeof value === 'object' && !Array.isArray(value)) return value as StoredDocument;
-  throw new DamagedFile(`${path} is damaged: it holds no document`);
+  throw new DamagedFile(path, 'it holds no document');
 }
 
 /**

@@ -44,7 +44,7 @@ test('lists the last changed first, and nothing without an index', () => {
   ]);
   expect(idsListed()).toEqual(['changed', 'new', 'old']);
   store({});
-  expect(idsListed).toThrow('it holds no list');
+  expect(idsListed).toThrow('is damaged');
 });
 
 test('a deleted asset takes its whole folder along', () => {

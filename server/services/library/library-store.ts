@@ -46,7 +46,7 @@ const indexOf = ({ libraryAssetsDir }: AssetFolder) => join(libraryAssetsDir, 'a
 export function loadLibraryAssets(folder: AssetFolder): LibraryAsset[] {
   const entries = readJson(indexOf(folder)) ?? [];
   if (!Array.isArray(entries)) {
-    throw new DamagedFile(`${indexOf(folder)} is damaged: it holds no list`);
+    throw new DamagedFile(indexOf(folder), 'it holds no list');
   }
   return entries.filter((entry) => entry && typeof entry === 'object').map(sanitizeAssetEntry);
 }

@@ -51,7 +51,7 @@ const registryOf = (workflowsDir: string) => join(dirname(workflowsDir), 'accoun
 
 function readRegistry(registry: string): RememberedAccount[] {
   const entries = readJson(registry) ?? [];
-  if (!Array.isArray(entries)) throw new DamagedFile(`${registry} is damaged: it holds no list`);
+  if (!Array.isArray(entries)) throw new DamagedFile(registry, 'it holds no list');
   return entries.flatMap((entry) => {
     const account = normalizeAccount(entry);
     return account ? { ...entry, ...account } : [];

@@ -16,19 +16,15 @@ export function extractProviderErrorMessage(payload: unknown) {
   const further = others.filter(
     (text) => !isMachineReadableProviderCode(text) && !primary.includes(text),
   );
-  return withoutReferences([primary, ...new Set(further)].join(' ')) || undefined;
+  return [primary, ...new Set(further)].join(' ') || undefined;
 }
-
-/** Leaves out what services add for programmers: where to read more, and numbers for their support. */
-const withoutReferences = (text: string) =>
-  text.split(/For more information on this error|If you believe this is an error/, 1)[0]!.trim();
 
 export function getUserFacingGenerationError(error: unknown, fallback: string) {
   // The system's own message, such as "ENOSPC: no space left on device", doesn't help the person.
   if (!(error instanceof Failure) && systemCodeOf(error)) return sentenceOf(error);
   const { message, statusCode, providerError } = fieldsOf(error);
   const text = textOf(message);
-  if (text && Number.isInteger(statusCode)) return withoutReferences(text);
+  if (text && Number.isInteger(statusCode)) return text;
   return extractProviderErrorMessage(providerError) ?? (text || fallback);
 }
 

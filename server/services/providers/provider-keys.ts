@@ -1,7 +1,12 @@
 import { join } from 'node:path';
 import { PROVIDERS } from '../../../shared/catalog/provider-definitions.ts';
 import { Failure, messageOf } from '../../../shared/failure.ts';
-import { type KeyCheck, maskKey, type ProviderKeyStatus } from '../../../shared/provider-keys.ts';
+import {
+  FAL_NEEDS_ADMIN_KEY,
+  type KeyCheck,
+  maskKey,
+  type ProviderKeyStatus,
+} from '../../../shared/provider-keys.ts';
 import { isProviderKeyName } from '../../app-locals.ts';
 import { configFolder } from '../../application-folder.ts';
 import { changeSecretJson, isSection, type Section } from '../../utils/secret-json.ts';
@@ -138,10 +143,16 @@ function isRefusal(error: unknown) {
 }
 
 function reasonOf(error: unknown, { label }: GenerationProvider) {
-  const { name, cause } = error as Error;
+  const { name, cause, message, statusCode = 0 } = error as Failure;
   const isUnreachable = name === 'TimeoutError' || (name === 'TypeError' && cause !== undefined);
-  return isUnreachable
-    ? `${label} could not be reached. Check the connection and try again.`
+  if (isUnreachable) return `${label} could not be reached. Check the connection and try again.`;
+  if (statusCode >= 500) return `${label} is out of order at the moment. Try again later.`;
+  if (statusCode === 429) {
+    return `${label} takes no more requests at the moment. Wait a minute and try again.`;
+  }
+  const isRefused = statusCode === 401 || statusCode === 403;
+  return isRefused && message !== FAL_NEEDS_ADMIN_KEY
+    ? `${label} refused this key. Copy it again from your account there, or make a new one.`
     : messageOf(error);
 }
 
