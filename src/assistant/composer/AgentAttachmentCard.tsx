@@ -1,5 +1,6 @@
 import { AudioLines, FileText, Image, Video, X } from 'lucide-react';
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
+import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import styles from './attachments.module.css';
 
@@ -36,7 +37,9 @@ export function AgentAttachmentCard({
       {isShown && isFilm && (
         <video src={resolveMediaUrl(url)} muted playsInline preload="metadata" />
       )}
-      {isShown && !isFilm && <img src={resolveMediaUrl(url)} alt="" draggable={false} />}
+      {isShown && !isFilm && (
+        <img src={appendCanvasImagePreview(resolveMediaUrl(url), 256)} alt="" draggable={false} />
+      )}
       {(!isShown || kind === 'video') && <Icon size={20} aria-hidden className={styles.icon} />}
       <span className={styles.caption}>{name}</span>
       {onRemove && (

@@ -1,4 +1,4 @@
-import { Plus } from 'lucide-react';
+import { Images, Plus } from 'lucide-react';
 import { trimKindOf } from '../../document/inputs/trim-source.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodeField, useNodes } from '../../document/store.ts';
@@ -10,6 +10,7 @@ import { useLostInput } from '../use-lost-input.ts';
 import { useCardChrome } from './card-chrome.ts';
 import styles from './node-status.module.css';
 import { useRunningLabel } from './running-label.ts';
+import { useShownSlot } from './shown.ts';
 
 /** The status above a card's right corner, with the button to generate. */
 export function NodeStatus({ id }: { id: string }) {
@@ -42,7 +43,19 @@ export function NodeStatus({ id }: { id: string }) {
 function StatusPill({ id }: { id: string }) {
   const pill = usePill(id);
   if (useNodeField(id, 'status') === 'queued') return <QueuedPill id={id} />;
-  return pill && <Pill {...pill} />;
+  return pill ? <Pill {...pill} /> : <ResultCount id={id} />;
+}
+
+/** How many results the card has, since it shows only one of them. */
+function ResultCount({ id }: { id: string }) {
+  const { count = 0 } = useShownSlot(id) ?? {};
+  if (count < 2) return null;
+  return (
+    <span className={styles.count} title={`${count} results`}>
+      <Images size={12} aria-hidden />
+      {count}
+    </span>
+  );
 }
 
 function QueuedPill({ id }: { id: string }) {

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
+import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import type { MentionCandidate } from './mentions.ts';
 import styles from './prompt-editor.module.css';
@@ -80,7 +81,7 @@ export const Thumbnail = ({ url }: { url: string | undefined }) => (
   <span className={styles.thumbnail}>
     {url && (
       <img
-        src={resolveMediaUrl(url)}
+        src={appendCanvasImagePreview(resolveMediaUrl(url), 128)}
         alt=""
         draggable={false}
         onError={({ currentTarget }) => currentTarget.remove()}

@@ -93,6 +93,7 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
           ref={looking.media as RefObject<HTMLVideoElement | null>}
           controls
           controlsList="nodownload noplaybackrate noremoteplayback"
+          disablePictureInPicture
           autoPlay
           onLoadedMetadata={looking.settle}
         />

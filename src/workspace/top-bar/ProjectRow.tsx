@@ -1,5 +1,6 @@
-import { ArrowRightLeft, Clock, Trash2 } from 'lucide-react';
+import { ArrowRightLeft, Clock, Trash2, Workflow } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { countWithNoun } from '../../../shared/count.ts';
 import type { RememberedAccount, WorkflowSummary } from '../../../shared/library-documents.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
@@ -12,6 +13,8 @@ import { MenuButton, MenuItem } from '../../ui/menu-button.tsx';
 import styles from './projects-menu.module.css';
 
 const TITLE_LENGTH = 18;
+/** Enough for the small square on a sharp screen. */
+const PICTURE_WIDTH = 128;
 
 interface ProjectRowProps {
   summary: WorkflowSummary;
@@ -127,8 +130,14 @@ function ProjectThumbnail({ summary: { imageUrls, coverUrl } }: { summary: Workf
   return (
     <span className={styles.thumbnail} data-pictures={pictures.length}>
       {pictures.map((url) => (
-        <img key={url} src={resolveMediaUrl(url) || undefined} alt="" draggable={false} />
+        <img
+          key={url}
+          src={appendCanvasImagePreview(resolveMediaUrl(url), PICTURE_WIDTH) || undefined}
+          alt=""
+          draggable={false}
+        />
       ))}
+      {pictures.length === 0 && <Workflow size={14} />}
     </span>
   );
 }
