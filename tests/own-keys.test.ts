@@ -26,7 +26,7 @@ test('somebody connects a provider by keyboard, draws with it, and disconnects i
   await field.focus();
   await window.keyboard.type(KEY);
   await window.keyboard.press('Enter');
-  await modal.getByRole('alert').getByText('Incorrect API key').waitFor();
+  await modal.getByRole('alert').getByText('OpenAI refused this key').waitFor();
   await expect.poll(() => field.evaluate((input) => input.matches(':focus'))).toBe(true);
   await window.keyboard.press('Enter');
   const card = window.getByTestId('api-provider-connection-openai');

@@ -116,7 +116,7 @@ const UNREACHABLE = 'OpenAI could not be reached. Check the connection and try a
 test.each([
   [
     { status: 401, message: `Incorrect key ${KEY}` },
-    'OpenAI refused this key. Copy it again from your account there, or make a new one.',
+    'OpenAI refused this key. Copy it again, or make a new one.',
     false,
   ],
   [
@@ -126,7 +126,7 @@ test.each([
   ],
   [
     { status: 429, nonsense: true },
-    'OpenAI takes no more requests at the moment. Wait a minute and try again.',
+    'OpenAI takes no more requests now. Wait a minute and try again.',
     true,
   ],
   [{ drop: true }, UNREACHABLE, true],

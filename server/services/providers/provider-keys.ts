@@ -148,11 +148,11 @@ function reasonOf(error: unknown, { label }: GenerationProvider) {
   if (isUnreachable) return `${label} could not be reached. Check the connection and try again.`;
   if (statusCode >= 500) return `${label} is out of order at the moment. Try again later.`;
   if (statusCode === 429) {
-    return `${label} takes no more requests at the moment. Wait a minute and try again.`;
+    return `${label} takes no more requests now. Wait a minute and try again.`;
   }
   const isRefused = statusCode === 401 || statusCode === 403;
   return isRefused && message !== FAL_NEEDS_ADMIN_KEY
-    ? `${label} refused this key. Copy it again from your account there, or make a new one.`
+    ? `${label} refused this key. Copy it again, or make a new one.`
     : messageOf(error);
 }
 
