@@ -1,16 +1,36 @@
 import { defineConfig } from 'vitest/config';
 import { LongestFirst } from './tests/kit/longest-first.ts';
 
+const common = {
+  // However busy the machine is.
+  testTimeout: 60_000,
+  hookTimeout: 60_000,
+  expect: { poll: { timeout: 15_000 } },
+  // What a developer has set must not receive what tests do.
+  env: { POSTHOG_API_KEY: '', POSTHOG_PROJECT_TOKEN: '' },
+};
+
 export default defineConfig({
   test: {
-    include: ['{server,shell,shared,src,sandbox,scripts,tests}/**/*.test.{ts,tsx}'],
     sequence: { sequencer: LongestFirst },
     globalSetup: ['tests/kit/run-folder.ts', 'tests/kit/display.ts'],
-    // However busy the machine is.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
-    expect: { poll: { timeout: 15_000 } },
-    // What a developer has set must not receive what tests do.
-    env: { POSTHOG_API_KEY: '', POSTHOG_PROJECT_TOKEN: '' },
+    projects: [
+      {
+        test: {
+          ...common,
+          name: 'page',
+          include: ['{shared,src}/**/*.test.{ts,tsx}'],
+          // They start in half the time, but share the home folder of the process.
+          pool: 'threads',
+        },
+      },
+      {
+        test: {
+          ...common,
+          name: 'programs',
+          include: ['{server,shell,sandbox,scripts,tests}/**/*.test.{ts,tsx}'],
+        },
+      },
+    ],
   },
 });

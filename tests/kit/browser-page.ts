@@ -66,6 +66,8 @@ export function serveBrowserPage() {
 
   beforeEach(async () => {
     const { profile, page } = served;
+    // The backend keeps there from which browser it may take cookies.
+    vi.stubEnv('HOME', profile.folder);
     await fetch(`${profile.gateway.url}/sandbox/faults`, { method: 'DELETE' });
     for (const other of page.context().pages()) if (other !== page) await other.close();
     await page.unrouteAll();

@@ -63,7 +63,7 @@ vi.mock('../../server/services/library/measure-clip.ts', () => ({
   },
 }));
 
-/** Remembers resized pictures, because thousands of orders need the same few. */
+/** Remembers changed pictures, because thousands of orders need the same few. */
 vi.mock('../../server/services/providers/input-image-sizing.ts', async (importOriginal) => {
   const sizing =
     await importOriginal<typeof import('../../server/services/providers/input-image-sizing.ts')>();
@@ -71,6 +71,15 @@ vi.mock('../../server/services/providers/input-image-sizing.ts', async (importOr
     ...sizing,
     normalizeImageForVeo: remembering(sizing.normalizeImageForVeo),
     normalizeImageDataUrlForVeo: remembering(sizing.normalizeImageDataUrlForVeo),
+  };
+});
+
+vi.mock('../../server/utils/opaque-picture.ts', async (importOriginal) => {
+  const { makeOpaque, makeOpaqueDataUrl } =
+    await importOriginal<typeof import('../../server/utils/opaque-picture.ts')>();
+  return {
+    makeOpaque: remembering(makeOpaque),
+    makeOpaqueDataUrl: remembering(makeOpaqueDataUrl),
   };
 });
 
