@@ -17,6 +17,7 @@ import type {
   ProviderTaskRecord,
   VideoAdapterRequest,
 } from '../services/providers/provider-adapter.ts';
+import type { LivingProcesses } from '../utils/living-processes.ts';
 import { temporaryFolder } from './temporary-folder.ts';
 
 export const FAL_KEY = 'fal-secret-0123456789';
@@ -87,7 +88,8 @@ export function createGenerationBench() {
     cancelTask,
     files,
     /** Creates the service as it is after a start of the backend. */
-    start: () => createGenerationService({ jobs, providers: [provider] }),
+    start: (processes?: LivingProcesses) =>
+      createGenerationService({ jobs, providers: [provider], processes }),
     sidecar: (id: string, folder = 'images') =>
       JSON.parse(readFileSync(join(libraryDir, folder, `${id}.json`), 'utf8')),
     async call(

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { Failure } from '../../shared/failure.ts';
 import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../shared/services/paid-request.ts';
 import {
   APART,
   after,
@@ -260,10 +261,13 @@ test.each([
 );
 
 test('what another window has ordered, which only that one knows, is ordered again only when told so', async () => {
-  const { recovery, node, backendSays } = openWindow({ generationJobId: 'elsewhere' });
+  const { canvas, document, recovery, node, backendSays } = openWindow({
+    generationJobId: 'elsewhere',
+  });
   backendSays({ status: 'none' });
   expect(await recovery.showOrderElsewhere('a', 'elsewhere')).toBe(false);
   expect(await recovery.showOrderElsewhere('a', 'mine')).toBe(true);
+  canvas.adopt(document, { workflowId: 'project', revision: 2 });
   expect(node()).toMatchObject({
     status: 'error',
     errorMessage: expect.stringContaining('Another window'),
@@ -291,6 +295,18 @@ test('a card shows the order and the failure that another window has saved', asy
   expect(node()?.status).toBe('loading');
   save(3, { generationErrorDetails: { message: 'This may have been charged.' } });
   expect(node()).toMatchObject({ status: 'error', errorMessage: 'This may have been charged.' });
+});
+
+test('an order that may have been charged elsewhere is told before the next one is sent', async () => {
+  const { canvas, recovery, node, backendSays } = openWindow({ status: 'queued' });
+  const errorMessage = `The page was closed. ${MAY_HAVE_BEEN_CHARGED}`;
+  const order = { prompt: 'a fox', model: TOGETHER, generationStartedAt: after(1) };
+  backendSays({ status: 'error', errorMessage, ...order });
+  const job = { isWanted: () => true };
+  expect(await recovery.joinOtherRun('a', job)).toBe(true);
+  expect(node()).toMatchObject({ status: 'error', errorMessage });
+  canvas.amend({ kind: 'patch', id: 'a', patch: { status: 'queued' } });
+  expect(await recovery.joinOtherRun('a', job)).toBe(false);
 });
 
 test('a window that joins the order of another leaves it to that one too', async () => {

@@ -4,6 +4,7 @@ import {
 } from '../../shared/generation-answers.ts';
 import { getRequestedModelId } from '../../shared/models/model-settings.ts';
 import { pause } from '../../shared/pause.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../shared/services/paid-request.ts';
 import { canRunNode, isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { assemblePrompt } from '../document/inputs/prompt.ts';
 import { indexNodes } from '../document/node-index.ts';
@@ -158,6 +159,13 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
       // A result without a start is only known from its file, which may belong to a copied project.
       if (!answer?.generationStartedAt || !isSameOrder(node, answer)) return false;
       const patch = recoverGeneration(node, answer, jobId);
+      const order = `${nodeId} ${answer.generationStartedAt}`;
+      if (patch?.errorMessage?.includes(MAY_HAVE_BEEN_CHARGED) && !told.has(order)) {
+        // The person has closed the other tab too early, and should know that before paying again.
+        told.add(order);
+        updateNode(nodeId, patch);
+        return true;
+      }
       if (!patch || (patch.status !== 'loading' && !patch.resultUrl)) return false;
       if (patch.status === 'loading') canvas.mend({ kind: 'patch', id: nodeId, patch });
       else updateNode(nodeId, (state) => ({ ...recoverGeneration(state, answer) }));

@@ -109,7 +109,11 @@ export const generationQueue = createQueue(
   {
     async handleGenerate(nodeId, job) {
       recovery.watch();
-      if (job.isResumed && (await recovery.resumeJob(nodeId, job))) return;
+      if (job.isResumed) {
+        if (await recovery.resumeJob(nodeId, job)) return;
+        // Another tab may have left the order, which had other words for this card.
+        job.requireSamePrompt();
+      }
       if (await recovery.joinOtherRun(nodeId, job)) return;
       if (await recovery.showOrderElsewhere(nodeId, job.jobId)) return;
       await runner.handleGenerate(nodeId, job);

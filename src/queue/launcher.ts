@@ -1,9 +1,11 @@
-import { messageOf } from '../../shared/failure.ts';
+import { Failure, messageOf } from '../../shared/failure.ts';
 import type { Canvas } from '../document/store.ts';
 import type { GenerationJob, NodeGenerator } from './node-generator.ts';
 import type { QueueJob } from './queue-job.ts';
 import { logQueue, snapshotNode } from './queue-log.ts';
+import { promptOf } from './queue-plan.ts';
 import type { QueueStore } from './queue-store.ts';
+import { OUTDATED } from './steps/dispatch-jobs.ts';
 
 interface LauncherOptions {
   canvas: Canvas;
@@ -43,7 +45,7 @@ export function createLauncher({ canvas, queue, generator, afterDrawing }: Launc
     });
   }
 
-  async function start({ nodeId, runId, jobId }: QueueJob, own: Session) {
+  async function start({ nodeId, runId, jobId, inputSignature }: QueueJob, own: Session) {
     const { runs } = queue.store.getState();
     const run = runs.find((one) => one.runId === runId);
     const isWanted = () =>
@@ -55,6 +57,10 @@ export function createLauncher({ canvas, queue, generator, afterDrawing }: Launc
       askedAt: Date.parse(run?.createdAt ?? '') || Date.now(),
       isResumed: own.resumed.has(jobId),
       isWanted,
+      requireSamePrompt() {
+        const prompt = canvas.getNode(nodeId)?.prompt;
+        if (prompt !== promptOf(inputSignature)) throw new Failure(OUTDATED);
+      },
     };
     let message = 'Queue job failed during generation.';
     try {

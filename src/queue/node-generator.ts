@@ -4,6 +4,8 @@ export interface GenerationJob {
   askedAt: number;
   /** The job comes from an earlier session, which may already have sent the request. */
   isResumed: boolean;
+  /** Throws if the node has another prompt than when the job was planned. */
+  requireSamePrompt(): void;
   /** False once this job was cancelled, even if the node has been queued again since. */
   isWanted(): boolean;
 }

@@ -101,6 +101,9 @@ export function signInputs(node: WorkflowNode) {
   return signature;
 }
 
+/** The prompt that the node had when its settings were written as this text. */
+export const promptOf = (signature: string): unknown => JSON.parse(signature).prompt;
+
 /** The fields of a job that describe the current state of its node. */
 export const readInputs = (node: WorkflowNode) => ({
   inputSignature: signInputs(node),

@@ -112,6 +112,23 @@ test('the same picture ordered twice at once is paid once, unless the first orde
   expect(bench.images).toHaveBeenCalledTimes(3);
 });
 
+test('the same picture ordered in two applications at once is paid once', async () => {
+  const { bench, generate } = setUp();
+  const [desktop, browser] = ['desktop', 'browser'].map((own) =>
+    bench.start({ own, isRunning: () => true }),
+  );
+  const started = startEndlessTask(bench, 'task');
+  void generate(request, desktop);
+  await started;
+  expect(await generate({ ...request, jobId: 'again' }, browser)).toMatchObject({
+    status: 409,
+    body: { error: expect.stringContaining('already running for this node') },
+  });
+  const other = { ...request, jobId: 'other', prompt: 'an owl' };
+  expect(await generate(other, browser)).toMatchObject({ status: 200 });
+  expect(bench.images).toHaveBeenCalledTimes(2);
+});
+
 test('a task that outlives the backend is finished at the next start', async () => {
   const { bench, service, generate, nodeStatus } = setUp();
   const started = startEndlessTask(bench, 'task');

@@ -1,9 +1,11 @@
 import { Failure } from '../../../shared/failure.ts';
+import { orderIdOf } from '../../../shared/variation-jobs.ts';
 import { refuseModel } from '../providers/model-provider.ts';
 import type { AcceptedTask } from '../providers/provider.ts';
 import type { ImageAdapterRequest, VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import { videoNodeKey } from './active-generations.ts';
 import { reuseExplicitGenerationJob } from './job-claim.ts';
+import { isUnfinishedJob } from './job-status.ts';
 import type { GenerationParts, HandlerAnswer, HandlerRequest, HandlerResponse } from './parts.ts';
 import { type GenerationKind, type GenerationRun, type SentRequest, startRun } from './run.ts';
 import { answerFailure } from './run-failure.ts';
@@ -14,6 +16,27 @@ const describeBusy = (type: 'image' | 'video') =>
   `${type === 'video' ? 'A video' : 'An image'} generation is already running for this node. Wait for it to finish before starting another run.`;
 
 /**
+ * Whether another application on this library has ordered the same for the node, as when somebody presses
+ * the button in the desktop application and in a browser at once.
+ */
+function isMadeElsewhere(
+  { jobs, active }: GenerationParts,
+  { nodeId, identity: { workflowId, generationJobId, prompt, model } }: GenerationRun,
+) {
+  if (!workflowId || !nodeId || !generationJobId) return false;
+  return jobs
+    .listGenerationJobsForNode(workflowId, nodeId)
+    .some(
+      (job) =>
+        isUnfinishedJob(job) &&
+        active.isElsewhere(job) &&
+        job.prompt === prompt &&
+        job.model === model &&
+        orderIdOf(job.jobId) !== orderIdOf(generationJobId),
+    );
+}
+
+/**
  * Handles a generation request: reserves the job, sends one request to one provider and saves the
  * results. If that breaks off after the provider has accepted the task, recovery finishes it.
  */
@@ -22,11 +45,13 @@ export function createGenerationHandler<
   Request extends ImageAdapterRequest | VideoAdapterRequest,
 >(parts: GenerationParts, kind: GenerationKind<Sent, Request>) {
   const { activeVideoGenerationNodeIds } = parts.active;
+  const busy = { error: describeBusy(kind.type), status: 'pending' };
   type Run = GenerationRun<Sent>;
 
   async function serve(run: Run): Promise<HandlerAnswer> {
     const refusal = refuseModel(kind.type, run.model, parts.providers) ?? kind.refuse?.(run);
     if (refusal) return { statusCode: 400, payload: { error: refusal } };
+    if (isMadeElsewhere(parts, run)) return { statusCode: 409, payload: busy };
     const known = await reuseExplicitGenerationJob(parts, run);
     if (known) return known;
     startTracking(parts, run);
@@ -85,7 +110,7 @@ export function createGenerationHandler<
       ? activeVideoGenerationNodeIds.has(busyNode)
       : kind.type === 'image' && !parts.active.beginImage(run.sent);
     if (isBusy) {
-      return response.status(409).json({ error: describeBusy(kind.type), status: 'pending' });
+      return response.status(409).json(busy);
     }
     if (busyNode) activeVideoGenerationNodeIds.set(busyNode, run);
     try {

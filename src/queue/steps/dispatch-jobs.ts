@@ -13,7 +13,7 @@ import { failJobsOf } from './fail-jobs.ts';
 import { changeJob, changeNode, type QueueChange, type QueueView } from './queue-change.ts';
 import type { beginStep } from './step.ts';
 
-const OUTDATED =
+export const OUTDATED =
   'Queue input changed after this job was planned. Queue it again to use the latest inputs.';
 
 /** Starts the queued jobs whose inputs are ready, up to the limit of running jobs. */

@@ -1,0 +1,299 @@
+import { expect, test, vi } from 'vitest';
+import type { ProjectAccount } from '../../shared/library-documents.ts';
+import { pause } from '../../shared/pause.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { createRandom } from '../../tests/kit/random.ts';
+import { createLibrary } from '../workflow/testing.ts';
+
+declare const process: { env: Record<string, string | undefined> };
+
+/** The environment can set how many random plays run, and from which seed. */
+const PLAYS = Number(process.env.TABS_TEST_PLAYS ?? 6);
+const FIRST_SEED = Number(process.env.TABS_TEST_SEED ?? 1);
+const STEPS = 25;
+const MODEL = 'morlavex-nano-banana-2';
+
+/** One load of the page in a tab. */
+interface Page {
+  session: Map<string, string>;
+  window: EventTarget;
+  isGone: boolean;
+}
+
+const createPage = (session = new Map<string, string>()): Page => ({
+  session,
+  window: new EventTarget(),
+  isGone: false,
+});
+
+/** The page whose code is running. */
+let here = createPage();
+const stored = new Map<string, string>();
+/** The prompts of all pictures that were paid. */
+let paid: string[] = [];
+let library = createLibrary();
+let { chance, between, pick } = createRandom(0);
+
+const storageOf = (entries: () => Map<string, string>) =>
+  new Proxy(
+    {
+      getItem: (key: string) => entries().get(key) ?? null,
+      setItem: (key: string, text: string) => void entries().set(key, text),
+      removeItem: (key: string) => void entries().delete(key),
+    },
+    {
+      ownKeys: () => [...entries().keys()],
+      getOwnPropertyDescriptor: () => ({ enumerable: true, configurable: true }),
+    },
+  );
+
+/** Locks as browsers have them: a closed page holds none. */
+const held = new Map<string, Page>();
+const isHeld = (name: string) => held.get(name)?.isGone === false;
+const locks = {
+  async request(name: string, ...given: unknown[]) {
+    const page = here;
+    const work = given.at(-1) as (lock: object | null) => unknown;
+    const [options] = given as [{ ifAvailable?: boolean }];
+    do {
+      await pause(1);
+      if (isHeld(name) && options.ifAvailable) return work(null);
+    } while (isHeld(name));
+    held.set(name, page);
+    try {
+      return await work({ name });
+    } finally {
+      if (held.get(name) === page) held.delete(name);
+    }
+  },
+  async query() {
+    await pause(1);
+    return { held: [...held.keys()].filter(isHeld).map((name) => ({ name })) };
+  },
+};
+
+const channels = new Set<Channel>();
+class Channel extends EventTarget {
+  name: string;
+  page = here;
+  constructor(name: string) {
+    super();
+    this.name = name;
+    channels.add(this);
+  }
+  postMessage(data: unknown) {
+    const sender = here;
+    for (const channel of channels) {
+      if (channel === this || channel.name !== this.name) continue;
+      here = channel.page;
+      setTimeout(() => channel.dispatchEvent(new MessageEvent('message', { data })), 2);
+    }
+    here = sender;
+  }
+  close() {
+    channels.delete(this);
+  }
+}
+
+/** The backend of the page, and the gateway that draws the pictures. */
+async function answer(path: string, body: Record<string, unknown> | undefined) {
+  if (path.endsWith('/images/generations')) {
+    paid.push(String(body?.prompt));
+    await pause(between(500, 25_000));
+    return { data: [{ b64_json: 'iVBORw0KGgo=' }] };
+  }
+  if (path === '/api/workflows' && body) return library.saveProject(body);
+  if (path === '/api/workflows/recent') return library.library.recent(5);
+  if (path.startsWith('/api/workflows/')) return library.library.load(path.slice(15));
+  if (path.startsWith('/api/assets/')) return { url: `/library/images/${paid.length}.png` };
+  return { status: 'none' };
+}
+
+async function request(address: string, { body }: { body?: string } = {}) {
+  await pause(between(1, 40));
+  const { pathname } = new URL(address, 'http://127.0.0.1');
+  const found = await answer(pathname, body ? JSON.parse(body) : undefined).catch((error) => error);
+  await pause(between(1, 40));
+  return found instanceof Error
+    ? Response.json(
+        { error: found.message, code: (found as { code?: string }).code },
+        { status: 409 },
+      )
+    : Response.json(found);
+}
+
+vi.mock('../ui/alerts.tsx', () => ({ showNote: () => () => {}, showAlert() {} }));
+vi.mock('../ui/sounds/ui-cues.ts', () => ({ playSuccessCue() {} }));
+vi.mock('../generation/measure-results.ts', () => ({
+  createResultMeasurement: () => async () => {},
+  createVideoMeasurement: () => async () => {},
+}));
+vi.mock('../models/available-models.ts', () => ({ getActiveModelIds: () => new Set([MODEL]) }));
+
+function prepareBrowser() {
+  for (const level of ['error', 'warn', 'debug', 'log'] as const) {
+    vi.spyOn(console, level).mockReturnValue();
+  }
+  vi.useFakeTimers();
+  const globals = {
+    localStorage: storageOf(() => stored),
+    sessionStorage: storageOf(() => here.session),
+    document: { visibilityState: 'visible', addEventListener() {} },
+    location: new URL('http://127.0.0.1'),
+    navigator: { onLine: true, locks },
+    BroadcastChannel: Channel,
+    fetch: request,
+  };
+  for (const [name, value] of Object.entries(globals)) vi.stubGlobal(name, value);
+  Object.defineProperty(globalThis, 'window', { configurable: true, get: () => here.window });
+  for (const name of ['setTimeout', 'setInterval'] as const) {
+    const start = globalThis[name] as (work: () => void, ms?: number) => unknown;
+    vi.stubGlobal(name, (work: (...given: unknown[]) => void, ms?: number, ...given: unknown[]) => {
+      const page = here;
+      return start(() => {
+        if (page.isGone) return;
+        // Whatever the work awaits goes on before the next timer, so nobody else is here until then.
+        here = page;
+        work(...given);
+      }, ms);
+    });
+  }
+}
+
+const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+/** Loads the modules anew, as each tab does, and opens the last project. */
+async function openTab(page = createPage()) {
+  here = page;
+  vi.resetModules();
+  const { setBrowserAccount } = await import('../backend/browser/account.ts');
+  const ada: ProjectAccount = { id: 'ada', email: '', displayName: '', photoURL: '' };
+  setBrowserAccount({
+    current: () => ada,
+    known: () => [],
+    idToken: async () => 'token',
+    ensureManagedProvider: async () => {},
+  });
+  const { prepareManagedSession } = await import('../backend/browser/managed-session.ts');
+  const credentials = { media: { apiKey: 'key' } };
+  const gateway = { baseUrl: 'http://127.0.0.1', userId: 'ada' };
+  prepareManagedSession()({ managedProvider: { ...gateway, status: 'ready', credentials } });
+  await import('../backend/browser/index.ts');
+  const { canvas } = await import('../document/store.ts');
+  const { project } = await import('../workflow/index.ts');
+  const { followOtherTabs } = await import('../workflow/other-tabs.ts');
+  const queue = await import('./index.ts');
+
+  /** Lets the person do something in this tab. */
+  const act = (work: () => unknown) => {
+    here = page;
+    return work();
+  };
+  act(() => {
+    project.watch();
+    followOtherTabs();
+    queue.followClosedTabs();
+    canvas.subscribe((state, before) => {
+      if (state.openings !== before.openings) setTimeout(queue.resumeGenerations);
+    });
+    project.switchAccount('ada');
+  });
+  await pass(1500);
+  return { page, canvas, project, act, generateNodes: queue.generateNodes };
+}
+
+type Tab = Awaited<ReturnType<typeof openTab>>;
+
+async function play(seed: number) {
+  ({ chance, between, pick } = createRandom(seed));
+  library = createLibrary();
+  paid = [];
+  for (const kept of [stored, held, channels]) kept.clear();
+  let cards = 0;
+  let front: Tab | undefined;
+
+  const show = (tab: Tab) => {
+    if (front !== tab) tab.act(() => tab.page.window.dispatchEvent(new Event('focus')));
+    front = tab;
+  };
+  const add = (tab: Tab) => {
+    cards += 1;
+    const order = {
+      prompt: `fox ${cards}`,
+      imageModel: MODEL,
+      aspectRatio: '1:1',
+      resolution: '1K',
+    };
+    const nodes = [makeNode(`card ${cards}`, 'Image', order)];
+    show(tab);
+    tab.act(() => tab.canvas.edit({ kind: 'add', nodes }));
+  };
+  /** Nobody generates a card that shows a result, an error or that it is being made. */
+  const generate = (tab: Tab, id?: string) => {
+    show(tab);
+    const idle = tab.canvas.getState().nodes.filter(({ status }) => status === 'idle');
+    const node = id ? idle.find((one) => one.id === id) : pick(idle);
+    if (node && !tab.project.store.getState().trouble) tab.act(() => tab.generateNodes([node.id]));
+    return node?.id;
+  };
+
+  const tabs = [await openTab()];
+  for (let card = 0; card < 3; card += 1) add(tabs[0]!);
+  await pass(6000);
+  tabs.push(await openTab());
+
+  const end = (tab: Tab, isKilled: boolean) => {
+    if (!isKilled) tab.act(() => tab.page.window.dispatchEvent(new Event('pagehide')));
+    tabs.splice(tabs.indexOf(tab), 1);
+    return pass(0).then(() => {
+      tab.page.isGone = true;
+      for (const channel of channels) if (channel.page === tab.page) channel.close();
+    });
+  };
+  const steps: Record<string, (tab: Tab) => unknown> = {
+    add,
+    generate: (tab) => generate(tab),
+    async generateInBoth(tab) {
+      const id = generate(tab);
+      await pass(pick([0, 300]));
+      if (id) generate(pick(tabs), id);
+    },
+    async reload(tab) {
+      await end(tab, false);
+      tabs.push(await openTab(createPage(tab.page.session)));
+    },
+    async kill(tab) {
+      await end(tab, true);
+      tabs.push(await openTab(createPage(tab.page.session)));
+    },
+    async close(tab) {
+      if (tabs.length > 1) await end(tab, false);
+    },
+    async duplicate(tab) {
+      if (tabs.length < 4) tabs.push(await openTab(createPage(new Map(tab.page.session))));
+    },
+  };
+  for (let step = 0; step < STEPS; step += 1) {
+    const usual = ['generate', 'generateInBoth', 'add'];
+    await steps[pick(chance(0.6) ? usual : Object.keys(steps))]!(pick(tabs));
+    await pass(pick([0, 30, 300, 1000, 8000, 40_000]));
+  }
+  await pass(60_000);
+  for (const tab of [...tabs]) await end(tab, true);
+  vi.clearAllTimers();
+  return paid;
+}
+
+test(
+  'whatever several tabs order, reload and close, each picture is paid once',
+  async () => {
+    prepareBrowser();
+    for (let seed = FIRST_SEED; seed < FIRST_SEED + PLAYS; seed += 1) {
+      const prompts = await play(seed);
+      expect(prompts.length).toBeGreaterThan(1);
+      const twice = prompts.filter((prompt, index) => prompts.indexOf(prompt) !== index);
+      expect({ seed, twice }).toEqual({ seed, twice: [] });
+    }
+  },
+  30_000 + PLAYS * 10_000,
+);
