@@ -1,9 +1,12 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
+import { basename, join } from 'node:path';
 import sharp from 'sharp';
 import { beforeEach, expect, test } from 'vitest';
+import { film, record, tone } from '../server/testing/media-samples.ts';
+import { readRecording } from '../server/utils/ffmpeg.ts';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { parseCanvasClipboardHtml } from '../src/canvas/clipboard/read-html.ts';
+import { buildCanvasClipboardHtml } from '../src/canvas/clipboard/write-html.ts';
 import { clipPath, picturePath } from './fixtures/pictures.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { makeNode } from './kit/make-node.ts';
@@ -14,6 +17,7 @@ import { runApplication } from './kit/run-application.ts';
 const running = runApplication({
   isShared: true,
   isSignedIn: true,
+  hasProviders: true,
   prepare: ({ env, folder }) => {
     env.MORLAVEX_SANDBOX_DIALOGS = join(folder, 'dialogs');
   },
@@ -106,3 +110,113 @@ test('a still keeps its picture when its clip is deleted, and follows it again a
   await window.keyboard.press('Control+z');
   await still.waitFor();
 }, 120_000);
+
+const PATIENCE = { timeout: 30_000 };
+const card = (type: string) =>
+  running.application.window.locator(`[data-testid=canvas-node][data-node-type="${type}"]`);
+
+const done = { status: 'success', model: 'Upload', isUploadedAsset: true } as const;
+const nodes = [
+  makeNode('clip', 'Video', { ...done, resultUrl: '/library/videos/take.mp4' }),
+  makeNode('sound', 'Audio', { ...done, y: 420, resultUrl: '/library/audios/river.wav' }),
+];
+
+/** Six seconds of each. */
+async function pasteRecordings() {
+  const { libraryDir } = running.profile;
+  for (const folder of ['videos', 'audios']) {
+    mkdirSync(join(libraryDir, folder), { recursive: true });
+  }
+  const colours = ['red', 'green', 'blue'].flatMap((colour) => film(colour, 2));
+  const joined = ['-filter_complex', 'concat=n=3,scale=640:360,setsar=1'];
+  record(...colours, ...joined, join(libraryDir, 'videos/take.mp4'));
+  record(...tone(6), join(libraryDir, 'audios/river.wav'));
+  const html = buildCanvasClipboardHtml(nodes, '');
+  await askShell(running.application.window, 'write-clipboard', { html });
+  await find('canvas-background').click({ button: 'right', position: { x: 300, y: 400 } });
+  await find('context-menu-item-paste').click();
+  await card('Audio').waitFor();
+}
+
+async function useOwnKey() {
+  const { keyboard } = running.application.window;
+  await keyboard.press('Control+,');
+  await find('api-provider-key-fal').fill('fal-key');
+  await keyboard.press('Enter');
+  await find('api-provider-connection-fal').getByText('Connected').waitFor(PATIENCE);
+  await find('api-provider-close').click();
+}
+
+async function lengthOf(file: string) {
+  const { duration } = await readRecording(file);
+  return Math.round(duration * 10) / 10;
+}
+
+async function lengthOfSent(address: string) {
+  const file = join(running.profile.folder, basename(address));
+  writeFileSync(file, Buffer.from(await (await fetch(address)).arrayBuffer()));
+  return lengthOf(file);
+}
+
+test('parts of a clip and of a sound are cut, saved and built upon', async () => {
+  const { window } = running.application;
+  await useOwnKey();
+  await pasteRecordings();
+
+  await card('Video').click({ position: { x: 60, y: 60 } });
+  await card('Video').getByTestId('node-connector-right').click();
+  await find('context-menu-item-trim').click();
+  const clip = card('Video Trim');
+  await clip.getByTestId('trim-edit').click();
+  const ends = (which: 'start' | 'end') =>
+    clip.getByTestId(`trim-${which}`).getAttribute('aria-valuetext');
+  await expect.poll(() => ends('end'), PATIENCE).toBe('00:06.00');
+  await expect.poll(() => clip.getByRole('presentation').count(), PATIENCE).toBe(9);
+  await window.keyboard.press('Shift+ArrowRight');
+  await window.keyboard.press('Shift+ArrowRight');
+  expect(await ends('start')).toBe('00:02.00');
+  const [strip, end] = await Promise.all(
+    ['trim-strip', 'trim-end'].map(async (id) => (await clip.getByTestId(id).boundingBox())!),
+  );
+  await window.mouse.move(end!.x + 3, end!.y + 20);
+  await window.mouse.down();
+  await window.mouse.move(end!.x + 3 - strip!.width / 3, end!.y + 20, { steps: 5 });
+  await window.mouse.up();
+  // Pixels are no hundredths.
+  expect(await ends('end')).toMatch(/^00:0(3.9|4.0)/);
+  await clip.getByTestId('trim-edit').click();
+  await clip.getByTestId('node-clip').waitFor(PATIENCE);
+
+  const filePath = join(running.profile.folder, 'part.mp4');
+  writeFileSync(join(running.profile.folder, 'dialogs'), JSON.stringify({ filePath }));
+  await clip.click({ button: 'right', position: { x: 60, y: 100 } });
+  await find('context-menu-item-save-to-device').click();
+  await find('alert').getByText(`Saved as ${filePath}`).waitFor(PATIENCE);
+  expect(await lengthOf(filePath)).toBe(2);
+
+  await card('Audio').click({ position: { x: 60, y: 20 } });
+  await card('Audio').getByTestId('node-connector-right').click();
+  await find('context-menu-item-audio-trim').click();
+  const sound = card('Audio Trim');
+  await sound.getByTestId('trim-edit').click();
+  await sound.getByTestId('trim-duration').fill('1.5');
+  await window.keyboard.press('Enter');
+  await sound.getByTestId('trim-edit').click();
+  await sound.getByTestId('audio-trim-editor').waitFor({ state: 'detached', ...PATIENCE });
+
+  await sound.getByTestId('node-connector-right').click();
+  await find('context-menu-item-video-node').click();
+  await find('node-prompt-input').fill('The river goes on');
+  await clip.click({ position: { x: 60, y: 100 } });
+  await clip.getByTestId('node-connector-right').dragTo(card('Video').last());
+  await card('Video')
+    .last()
+    .click({ position: { x: 60, y: 20 } });
+  await find('node-generate-button').click();
+  const orders = () => running.providers.requests('POST /fal/queue/*endpoint');
+  await expect.poll(async () => (await orders()).length, PATIENCE).toBe(1);
+  const [order] = await orders();
+  const { video_urls, audio_urls } = order!.notes.input;
+  const sent = [...video_urls, ...audio_urls];
+  expect(await Promise.all(sent.map(lengthOfSent))).toEqual([2, 1.5]);
+}, 180_000);
