@@ -4,6 +4,7 @@ import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { submissions } from './kit/application.ts';
 import { serveBrowserPage } from './kit/browser-page.ts';
+import { removeBlur } from './kit/plain-drawing.ts';
 
 const { served } = serveBrowserPage();
 
@@ -30,6 +31,7 @@ async function duplicate(page: Page) {
   await page.evaluate('void window.open(location.href)');
   const copy = await opened;
   await copy.locator('[data-testid="canvas"][aria-busy="false"]').waitFor();
+  await removeBlur(copy);
   return copy;
 }
 
