@@ -111,24 +111,16 @@ test('keys that no model uses any more can still be deleted', async () => {
   expect((await call('keys/status')).body).not.toHaveProperty('kling');
 });
 
-const UNREACHABLE = 'OpenAI could not be reached. Check the connection and try again.';
+const UNREACHABLE = "OpenAI can't be reached. Are you online?";
 
 test.each([
   [
     { status: 401, message: `Incorrect key ${KEY}` },
-    'OpenAI refused this key. Copy it again, or make a new one.',
+    'OpenAI refused this key. Copy it again.',
     false,
   ],
-  [
-    { status: 500, message: 'Out of order' },
-    'OpenAI is out of order at the moment. Try again later.',
-    true,
-  ],
-  [
-    { status: 429, nonsense: true },
-    'OpenAI takes no more requests now. Wait a minute and try again.',
-    true,
-  ],
+  [{ status: 500, message: 'Out of order' }, 'OpenAI is out of order. Try again later.', true],
+  [{ status: 429, nonsense: true }, 'OpenAI is busy. Try again in a minute.', true],
   [{ drop: true }, UNREACHABLE, true],
 ])(
   'a check that meets %o says why; the proof of a good key stays: %s, %s',

@@ -142,17 +142,16 @@ function isRefusal(error: unknown) {
   return statusCode >= 400 && statusCode < 500 && ![408, 429].includes(statusCode);
 }
 
+/** The reason in a few words, which fit into the line below the key's field. */
 function reasonOf(error: unknown, { label }: GenerationProvider) {
   const { name, cause, message, statusCode = 0 } = error as Failure;
   const isUnreachable = name === 'TimeoutError' || (name === 'TypeError' && cause !== undefined);
-  if (isUnreachable) return `${label} could not be reached. Check the connection and try again.`;
-  if (statusCode >= 500) return `${label} is out of order at the moment. Try again later.`;
-  if (statusCode === 429) {
-    return `${label} takes no more requests now. Wait a minute and try again.`;
-  }
+  if (isUnreachable) return `${label} can't be reached. Are you online?`;
+  if (statusCode >= 500) return `${label} is out of order. Try again later.`;
+  if (statusCode === 429) return `${label} is busy. Try again in a minute.`;
   const isRefused = statusCode === 401 || statusCode === 403;
   return isRefused && message !== FAL_NEEDS_ADMIN_KEY
-    ? `${label} refused this key. Copy it again, or make a new one.`
+    ? `${label} refused this key. Copy it again.`
     : messageOf(error);
 }
 
