@@ -21,11 +21,14 @@ async function ask(message: string) {
   await press('new-agent-agree');
 }
 
-async function makePicture() {
-  await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
+const letDrawingStall = (times: number) =>
+  fetch(`${running.profile.gateway.url}/sandbox/faults`, {
     method: 'POST',
-    body: JSON.stringify({ route: 'POST /v1/images/generations', stall: true }),
+    body: JSON.stringify({ route: 'POST /v1/images/generations', stall: true, times }),
   });
+
+async function makePicture() {
+  await letDrawingStall(1);
   await find('canvas-background').dblclick({ position: { x: 400, y: 260 } });
   await press('context-menu-item-image');
   await find('node-prompt-input').fill(`${HERS} at sea`);
@@ -65,6 +68,19 @@ const states: Record<string, () => Promise<unknown>> = {
     await find('api-provider-key-fal').fill(`key-of-${HERS}`);
   },
   'a picture that is being made': makePicture,
+  async 'pictures that wait for their turn'() {
+    await letDrawingStall(5);
+    const order = { prompt: `${HERS} at sea`, imageModel: 'morlavex-nano-banana-2' };
+    const cards = Array.from({ length: 7 }, (_, card) =>
+      makeNode(`card ${card}`, 'Image', { x: card * 30, ...order }),
+    );
+    const before = await submissions(running.profile, order.prompt);
+    await pasteNodes(running, ...cards);
+    await running.application.window.keyboard.press('Control+a');
+    await find('canvas-node').last().click({ button: 'right' });
+    await press('context-menu-item-generate');
+    await expect.poll(() => submissions(running.profile, order.prompt), PATIENCE).toBe(before + 5);
+  },
   async 'an edited picture'() {
     const resultUrl = '/library/images/lake.png';
     const title = `${HERS}'s lake`;
@@ -74,6 +90,21 @@ const states: Record<string, () => Promise<unknown>> = {
     await press('image-edit-rotate-right');
   },
 };
+
+const TYPE_UNTIL_THE_END = `new Promise((answer) => {
+  const { set } = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value');
+  let words = '';
+  const type = (count) => {
+    const field = document.querySelector('[data-testid="text-node-input"]');
+    if (!field) return answer(words);
+    words = '${HERS} ' + count + ' ends';
+    set.call(field, words);
+    field.dispatchEvent(new Event('input', { bubbles: true }));
+    setTimeout(type, 20, count + 1);
+  };
+  type(1);
+  setTimeout(() => window.dispatchEvent(new Event('morlavex:managed-usage-updated')), 950);
+})`;
 
 /** All texts in the window, including those in fields. */
 const words = () =>
@@ -118,6 +149,8 @@ test.each(Object.entries(states))(
       expect(await find(view).count(), view).toBe(0);
     }
 
+    await running.application.window.keyboard.press('Control+z');
+    expect(await words()).not.toContain(HERS);
     await press('ask-morly-button');
     expect(await find('new-agent-prompt-input').innerText()).toBe('');
     expect(await find('new-agent-tool-permission-mode').innerText()).toBe('Request');
@@ -141,6 +174,33 @@ test.each(Object.entries(states))(
   },
   120_000,
 );
+
+test('whoever’s session ends by itself finds the last words again, and nobody else does', async () => {
+  const { window } = running.application;
+  await press('account-button');
+  await press('sign-out');
+  await signUp(window, 'grace@example.com');
+  await pasteNodes(running, makeNode('text', 'Text', { prompt: 'To whoever finds this' }));
+  await window.getByText('Saved', { exact: true }).waitFor(PATIENCE);
+  const { cloud } = running.profile;
+  for (const fault of [
+    { route: 'POST /auth/firebase/session', status: 401 },
+    { route: 'POST /securetoken.googleapis.com/v1/token', status: 400, message: 'TOKEN_EXPIRED' },
+  ]) {
+    await fetch(`${cloud.url}/sandbox/faults`, { method: 'POST', body: JSON.stringify(fault) });
+  }
+  // Types until the sign-in screen takes the field away.
+  const typed = await window.evaluate(TYPE_UNTIL_THE_END);
+  await signUp(window, 'eve@example.com');
+  await find('empty-hint').waitFor(PATIENCE);
+  expect(await words()).not.toContain(HERS);
+  await press('account-button');
+  await press('sign-out');
+  await window.getByLabel('Email').fill('grace@example.com');
+  await window.getByLabel('Password').fill('lovelace');
+  await press('sign-in-submit');
+  await expect.poll(words, PATIENCE).toContain(typed);
+}, 120_000);
 
 test('the browser’s storage holds nothing that belongs to nobody', async () => {
   const stored = (await running.application.window.evaluate(

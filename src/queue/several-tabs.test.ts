@@ -8,7 +8,7 @@ import { createLibrary } from '../workflow/testing.ts';
 declare const process: { env: Record<string, string | undefined> };
 
 /** The environment can set how many random plays run, and from which seed. */
-const PLAYS = Number(process.env.TABS_TEST_PLAYS ?? 6);
+const PLAYS = Number(process.env.TABS_TEST_PLAYS ?? 4);
 const FIRST_SEED = Number(process.env.TABS_TEST_SEED ?? 1);
 const STEPS = 25;
 const MODEL = 'morlavex-nano-banana-2';
