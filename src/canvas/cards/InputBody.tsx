@@ -2,6 +2,7 @@ import type { ReactNode } from 'react';
 import type { ShownInput } from '../../document/inputs/video-setup.ts';
 import { useIsAtWork, useNodeField } from '../../document/store.ts';
 import { useUploadShare } from '../uploads/pending-media.ts';
+import { useCardChrome } from './card-chrome.ts';
 import { GenerationFailure } from './GenerationFailure.tsx';
 import { InputGrid } from './InputGrid.tsx';
 import styles from './image-inputs.module.css';
@@ -23,15 +24,17 @@ export function InputBody({ id, inputs, mark, children }: InputBodyProps) {
   const isSelected = useIsSelected(id);
   const isWorking = useIsAtWork(id);
   const isFilling = useUploadShare(id) !== undefined;
+  const hasFailed = status === 'error';
+  const isToldInPanel = useCardChrome(id) === 'panel';
   return (
     <div className={styles.inputs} data-selected={isSelected || undefined}>
       {inputs.length > 0 && <InputGrid id={id} inputs={inputs} />}
       {isWorking && <NodeLoader id={id} />}
-      {status === 'error' && <GenerationFailure id={id} isOverPicture={inputs.length > 0} />}
-      {!isWorking && status !== 'error' && (
+      {hasFailed && <GenerationFailure id={id} isOverPicture={inputs.length > 0} />}
+      {!isWorking && (!hasFailed || isToldInPanel) && (
         <div className={styles.hint} data-over-pictures={inputs.length > 0 || undefined}>
           {mark}
-          {(isSelected || isFilling) && children}
+          {!hasFailed && (isSelected || isFilling) && children}
         </div>
       )}
     </div>
