@@ -1,4 +1,5 @@
 import { useRef } from 'react';
+import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { fillNode } from '../actions/fill-node.ts';
@@ -39,9 +40,10 @@ export function ChooseFile({ id, kind, className, onTrouble }: ChooseFileProps) 
           currentTarget.value = '';
           if (!file) return;
           onTrouble(undefined);
+          const tell = forThisAccount(showAlert);
           const trouble = await fillNode(id, file);
           const isInSight = chooser.current !== null;
-          if (trouble && !isInSight) showAlert(`Failed to upload ${file.name}. ${trouble}`);
+          if (trouble && !isInSight) tell(`Failed to upload ${file.name}. ${trouble}`);
           else onTrouble(trouble);
         }}
       />

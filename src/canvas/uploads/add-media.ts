@@ -6,6 +6,7 @@ import {
 } from '../../../shared/media-types.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { uploadMedia } from '../../backend/media.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
@@ -72,6 +73,7 @@ export async function addFiles(
   placing: AddOptions,
   earlierTroubles: readonly string[] = [],
 ) {
+  const tell = forThisAccount(showAlert);
   const troubles = [...earlierTroubles];
   const tooLarge = files.filter(({ size }) => size > MAX_ASSET_UPLOAD_BYTES);
   if (tooLarge.length > 0) {
@@ -89,7 +91,7 @@ export async function addFiles(
     const names = failures.map(({ name }) => name).join(', ');
     troubles.push(`Failed to upload ${failures.length} file(s): ${names}. ${first.reason}`);
   }
-  if (troubles.length > 0) showAlert(troubles.join(' '));
+  if (troubles.length > 0) tell(troubles.join(' '));
 }
 
 /** Finished uploads wait this long for others, so that they become one undo step. */

@@ -2,6 +2,7 @@ import { countWithNoun } from '../../../shared/count.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { callShell } from '../../backend/shell.ts';
 import { placeInRows } from '../../document/places/place-in-rows.ts';
 import { toCanvas } from '../../document/places/points.ts';
@@ -82,8 +83,9 @@ function findCardFor({ items }: DataTransfer, target: EventTarget | null) {
 }
 
 async function fillByDrop(id: string, file: File) {
+  const tell = forThisAccount(showAlert);
   const trouble = await fillNode(id, file);
-  if (trouble) showAlert(`Failed to upload ${file.name}. ${trouble}`);
+  if (trouble) tell(`Failed to upload ${file.name}. ${trouble}`);
 }
 
 /** Says what a drop would do; empty when the dragged data can't be used. */
