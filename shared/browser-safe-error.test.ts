@@ -51,6 +51,13 @@ const cases: [text: unknown, options: SafeTextOptions, shown: string][] = [
   ['litellm.BadRequestError: no', {}, UNAVAILABLE],
   ['litellm.BadRequestError: no', { statusCode: 400 }, FALLBACK],
 
+  [
+    'Managed model credentials are not ready',
+    {},
+    'Your account has no access to the models at the moment. Wait a minute, or sign in again.',
+  ],
+  [`Buy some on https://example.com/${ID}/new now`, {}, 'Buy some on example.com now'],
+
   ['Upload failed\n\n    at upload (a.js:1)', {}, 'Upload failed'],
   ['Request failed\r\nAt least one', {}, 'Request failed'],
   ['No\nduring handling of the above exception, x', {}, 'No'],

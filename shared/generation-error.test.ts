@@ -92,6 +92,23 @@ test.each([
     shown: { message: 'You exceeded your current quota. Check your billing details.' },
   },
   {
+    what: 'our own service, which gives no reason and has another name behind the gateway',
+    given: {
+      message: 'LiteLLM image generation failed.',
+      providerId: 'morlavex',
+      statusCode: 400,
+    },
+    shown: {
+      message: 'Morlavex image generation failed.',
+      action: expect.stringContaining('switch provider'),
+    },
+  },
+  {
+    what: 'references that are too large together',
+    given: { message: 'Request entity too large', providerId: 'openai', statusCode: 413 },
+    shown: { action: 'Use fewer or smaller references, then retry.' },
+  },
+  {
     what: 'a busy provider, which is not the managed service',
     given: { message: 'Too many requests', providerId: 'google', statusCode: 429 },
     shown: { message: 'Google request limit reached. Try again shortly.' },

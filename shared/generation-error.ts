@@ -66,6 +66,7 @@ const STATUS_ACTIONS: Record<number, string> = {
   403: OTHER_MODEL,
   404: OTHER_MODEL,
   410: OTHER_MODEL,
+  413: 'Use fewer or smaller references, then retry.',
   500: WAIT_OR_SWITCH,
   502: WAIT_OR_SWITCH,
   503: WAIT_OR_SWITCH,
@@ -80,6 +81,7 @@ const refusedKey = /(?:managed model|provider) authorization failed/i;
 const requestLimit = /^Provider request limit reached/;
 const namesBadKey =
   /(?:incorrect|invalid|expired) api key|api key (?:not valid|expired|was reported)/i;
+const givesNoReason = /generation failed\.?$/i;
 const refusedImage = /unable to process input image|invalid_argument/i;
 const explainedImage = /pika|could not generate|could not read/i;
 const tellsWhatToDo =
@@ -166,7 +168,9 @@ export function presentGenerationError({
     codeAction ??
     (isOutside && wasUnavailable
       ? `Retry. If the same request works in the ${label} dashboard, copy this error and compare the connected references.`
-      : (SAID_ACTIONS.find(([words]) => words.test(received))?.[1] ?? STATUS_ACTIONS[statusCode]));
+      : (SAID_ACTIONS.find(([words]) => words.test(received))?.[1] ??
+        STATUS_ACTIONS[statusCode] ??
+        (givesNoReason.test(received) ? WAIT_OR_SWITCH : undefined)));
   return {
     message,
     badge: summarizeGenerationError(message, providerId),
