@@ -157,10 +157,15 @@ test.each([
     OPENAI,
     openai,
     { answer: { data: [{}] } },
-    { message: 'No image data returned from OpenAI generations API' },
+    { message: `No image data returned from OpenAI generations API. ${MAY_HAVE_BEEN_CHARGED}` },
   ],
   [XAI, xai, { drop: true }, ANSWER_LOST],
-  [XAI, xai, { answer: { data: [] } }, { message: 'xAI returned no image results' }],
+  [
+    XAI,
+    xai,
+    { answer: { data: [] } },
+    { message: `xAI returned no image results. ${MAY_HAVE_BEEN_CHARGED}` },
+  ],
   [
     XAI,
     xai,

@@ -3,14 +3,14 @@ import { type Fields, fieldsOf, textOf } from '../fields.ts';
 import type { ImageGenerationRequest } from '../generation-requests.ts';
 import { MANAGED_EDIT_SIZES, type ManagedMediaModel } from '../morlavex-managed-models.ts';
 import { mayResultComeLater, taskEnded } from '../services/follow-task.ts';
-import type { OrderWatch } from '../services/paid-request.ts';
+import { MAY_HAVE_BEEN_CHARGED, type OrderWatch } from '../services/paid-request.ts';
 import { readMedia } from './answers.ts';
 import { type InputMedia, toBlob } from './data-urls.ts';
 import { type Gateway, submit } from './gateway.ts';
 import type { ManagedMediaOptions } from './options.ts';
 
 const NOT_FETCHED = 'Failed to download generated image.';
-const NO_IMAGE = 'LiteLLM image generation returned no image.';
+const NO_IMAGE = `LiteLLM image generation returned no image. ${MAY_HAVE_BEEN_CHARGED}`;
 
 /** Orders pictures, and returns the items of the gateway's answer. */
 export async function requestImages(

@@ -3,7 +3,11 @@ import { Failure } from '../../../shared/failure.ts';
 import { lookUp } from '../../../shared/fields.ts';
 import { retryAfterOf } from '../../../shared/services/http.ts';
 import { openAiSizeOf } from '../../../shared/services/openai-sizes.ts';
-import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
+import {
+  MAY_HAVE_BEEN_CHARGED,
+  type OrderWatch,
+  paidRequest,
+} from '../../../shared/services/paid-request.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { sendToService } from '../providers/ask-service.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
@@ -54,7 +58,8 @@ export async function generateOpenAIImage({
   );
   const [first] = images;
   if (first) return count === 1 ? first : images;
-  throw new Failure(`No image data returned from OpenAI ${isEdit ? 'edits' : 'generations'} API`);
+  const reason = `No image data returned from OpenAI ${isEdit ? 'edits' : 'generations'} API`;
+  throw new Failure(`${reason}. ${MAY_HAVE_BEEN_CHARGED}`);
 }
 
 async function toForm(fields: Record<string, string | number>, images: string[]) {

@@ -1,6 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf, listOf } from '../../../shared/fields.ts';
 import { taskEnded } from '../../../shared/services/follow-task.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askXai, reasonIn, type XaiAnswer } from './api.ts';
 
@@ -45,7 +46,9 @@ const describeWithheld = (what: string) =>
 
 /** The pictures of an answer. Pictures that xAI withholds keep their position. */
 export function picturesIn({ data }: XaiAnswer): GeneratedMedia[] {
-  if (!Array.isArray(data) || data.length === 0) throw new Failure('xAI returned no image results');
+  if (!Array.isArray(data) || data.length === 0) {
+    throw new Failure(`xAI returned no image results. ${MAY_HAVE_BEEN_CHARGED}`);
+  }
   return data.map((picture: { b64_json?: string; url?: string }) => {
     const { b64_json, url } = picture;
     if (isWithheld(picture)) return { withheld: describeWithheld('image') };
