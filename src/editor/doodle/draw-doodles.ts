@@ -84,7 +84,7 @@ function drawStroke(context: Context, stroke: DoodleStroke, width: number, heigh
       if (before === point && stroke.points.length > 1) return;
       const radius = ((before.width + point.width) / 4) * longerSide;
       addRoundedLine(context, at(before), at(point), radius);
-      if (!isOpaque) return;
+      if (!isOpaque || index % PIECES_AT_ONCE > 0) return;
       context.fill();
       context.beginPath();
     });
@@ -92,6 +92,9 @@ function drawStroke(context: Context, stroke: DoodleStroke, width: number, heigh
   }
   context.restore();
 }
+
+/** Fills so many pieces of an opaque stroke together. With fewer or with more, it takes twice as long. */
+const PIECES_AT_ONCE = 8;
 
 const OPAQUE_COLOR = /^#([\da-f]{3}|[\da-f]{6})$/i;
 
