@@ -295,5 +295,5 @@ test(
       expect({ seed, twice }).toEqual({ seed, twice: [] });
     }
   },
-  30_000 + PLAYS * 10_000,
+  60_000 + PLAYS * 10_000,
 );

@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { orderIdOf } from '../../../shared/variation-jobs.ts';
+import { writeBeforeOrder } from '../../db/write-before-order.ts';
 import { refuseModel } from '../providers/model-provider.ts';
 import type { AcceptedTask } from '../providers/provider.ts';
 import type { ImageAdapterRequest, VideoAdapterRequest } from '../providers/provider-adapter.ts';
@@ -51,7 +52,10 @@ export function createGenerationHandler<
   async function serve(run: Run): Promise<HandlerAnswer> {
     const refusal = refuseModel(kind.type, run.model, parts.providers) ?? kind.refuse?.(run);
     if (refusal) return { statusCode: 400, payload: { error: refusal } };
-    if (isMadeElsewhere(parts, run)) return { statusCode: 409, payload: busy };
+    // The first question opens the database, which writes.
+    if (writeBeforeOrder(() => isMadeElsewhere(parts, run))) {
+      return { statusCode: 409, payload: busy };
+    }
     const known = await reuseExplicitGenerationJob(parts, run);
     if (known) return known;
     startTracking(parts, run);
