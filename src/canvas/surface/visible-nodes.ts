@@ -21,10 +21,10 @@ export interface DrawnNode {
 /** How many pixels around the window nodes are drawn too. */
 const MARGIN = 240;
 /**
- * The margin while zooming. Zooming brings in many nodes that soon leave again, so the others wait until
- * it ends.
+ * The margin while zooming, with room for the title above a card. Zooming brings in many nodes that soon
+ * leave again, so the others wait until it ends.
  */
-const ZOOMING_MARGIN = 100;
+const ZOOMING_MARGIN = 30;
 /**
  * How many cards may appear (`NEW_CARDS`) or change their form (`CHANGED_CARDS`) in one frame while the
  * view moves, and how many at rest, so that neither a jump across the canvas nor a large selection
