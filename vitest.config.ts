@@ -1,4 +1,5 @@
 import { defineConfig } from 'vitest/config';
+import { findJourneys } from './tests/kit/find-journeys.ts';
 import { LongestFirst } from './tests/kit/longest-first.ts';
 
 const common = {
@@ -9,6 +10,7 @@ const common = {
   // What a developer has set must not receive what tests do.
   env: { POSTHOG_API_KEY: '', POSTHOG_PROJECT_TOKEN: '' },
 };
+const journeys = findJourneys();
 
 export default defineConfig({
   test: {
@@ -29,8 +31,10 @@ export default defineConfig({
           ...common,
           name: 'programs',
           include: ['{server,shell,sandbox,scripts,tests}/**/*.test.{ts,tsx}'],
+          exclude: ['**/node_modules/**', ...journeys],
         },
       },
+      { test: { ...common, name: 'journeys', include: journeys } },
     ],
   },
 });

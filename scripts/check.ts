@@ -19,9 +19,9 @@ async function check(filters: string[]) {
     runInBackground('Types', bin('typescript/bin/tsc'), '-p', '.'),
     runInBackground('Types of the page', bin('typescript/bin/tsc'), '-p', 'src'),
   ]);
-  const modules = await vitest('--exclude', 'tests/**');
+  const modules = await vitest('--project', '!journeys');
   // Each of these tests starts whole applications, so more at a time would only be slower.
-  const journeys = await vitest('tests/', '--maxWorkers', '4');
+  const journeys = await vitest('--project', 'journeys', '--maxWorkers', '4');
   return outcomes.every(Boolean) ? modules || journeys : 1;
 }
 
