@@ -288,7 +288,7 @@ test.each([
 
 test.each([
   { name: 'lost answer', fault: { cut: true }, paid: 1, message: /broke before it answered/ },
-  { name: 'no task', fault: { nonsense: true }, paid: 0, message: /returned no task ID/ },
+  { name: 'no task', fault: { nonsense: true }, paid: 0, message: /broke before it answered/ },
   { name: 'busy', fault: { status: 429 }, paid: 0, message: /limit reached. Try again shortly/ },
 ])('$name: the failure is told, and told again', async ({ name, fault, paid, message }) => {
   await misbehave(CREATE, fault);

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Failure } from '../../../shared/failure.ts';
 import { followTask } from '../../../shared/services/follow-task.ts';
-import { paidRequest } from '../../../shared/services/paid-request.ts';
+import { MAY_HAVE_BEEN_CHARGED, paidRequest } from '../../../shared/services/paid-request.ts';
 import { startLocalService } from '../../../shared/testing/local-service.ts';
 import { createGenerationBench, FAL_KEY, picture } from '../../testing/generation-bench.ts';
 import { PNG } from '../../testing/media-samples.ts';
@@ -369,7 +369,7 @@ test('a hundred tasks that cannot be read keep no other from its turn', async ()
   expect(await sweep()).toMatchObject({ inspected: 0 });
   expect(bench.jobs.getGenerationJob('dead-1')).toMatchObject({
     status: 'failed',
-    errorMessage: 'The result could not be fetched from the provider: No such task',
+    errorMessage: `The result could not be fetched from the provider: No such task. ${MAY_HAVE_BEEN_CHARGED}`,
   });
 });
 

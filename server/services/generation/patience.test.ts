@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Failure } from '../../../shared/failure.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { startLocalService } from '../../../shared/testing/local-service.ts';
 import { createGenerationBench } from '../../testing/generation-bench.ts';
 import { PNG } from '../../testing/media-samples.ts';
@@ -132,7 +133,7 @@ test('a day of sleep, or of a broken connection, ends no task; the service does'
   expect(await waitFor(4 * 60 * MINUTE, 60 * MINUTE)).toMatchObject({ status: 'pending' });
   expect(await waitFor(60 * MINUTE, 60 * MINUTE)).toMatchObject({
     status: 'error',
-    errorMessage: 'The result could not be fetched from Fal: No such task',
+    errorMessage: `The result could not be fetched from Fal: No such task. ${MAY_HAVE_BEEN_CHARGED}`,
   });
 });
 

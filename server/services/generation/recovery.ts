@@ -1,6 +1,8 @@
 import { type Failure, messageOf } from '../../../shared/failure.ts';
+import { joinSentences } from '../../../shared/failure-text.ts';
 import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
 import { hasTaskEnded } from '../../../shared/services/follow-task.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { orderIdOf, variationNumber } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
@@ -94,7 +96,8 @@ export function createGenerationRecovery({
     const what = outcome ? 'delivery' : 'question';
     const { failures, isRefused } = tries.noteFailure(job, what, error);
     if (isRefused) {
-      return status.end(jobId, `The result could not be fetched from ${provider}: ${reason}`);
+      const message = `The result could not be fetched from ${provider}: ${reason}`;
+      return status.end(jobId, joinSentences(message, MAY_HAVE_BEEN_CHARGED));
     }
     const isDead = failures >= TRIES_FOR_MISSING && !isOwnTrouble((error as Error).cause);
     if (outcome && isDead && holdsBackOthers(job)) {
