@@ -421,6 +421,25 @@ test('an open tab goes on with what a closed one has left, and orders nothing tw
   expect(ids.toSorted()).toEqual(['a', 'b', 'other']);
 });
 
+test('what was generated since a tab was closed is not generated again for that tab', async () => {
+  const closed = await openWindow(chain);
+  const { provider } = closed;
+  closed.queue.triggerQueue(all);
+  closed.queue.close();
+  await settled();
+  const [left = ''] = closed.storage.texts.values();
+  await new Promise((later) => setTimeout(later, 5));
+
+  const open = await openWindow(chain, { provider });
+  const { runId } = open.queue.triggerQueue(all);
+  for (const id of ['a', 'other', 'b', 'c']) await provider.finish(`${runId}:${id}`);
+  const ordered = provider.jobs.size;
+  expect(open.queue.takeOver(left)).toBe(true);
+  await settled();
+  expect(isExecuting(open.queue.store.getState())).toBe(false);
+  expect(provider.jobs.size).toBe(ordered);
+});
+
 test('the queue still knows after a restart which orders were sent', async () => {
   const before = await openWindow(chain);
   const { runId } = before.queue.triggerQueue({ targetNodeIds: ['a', 'other'] });
