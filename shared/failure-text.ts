@@ -67,7 +67,9 @@ function wordsOf(thrown: unknown): unknown {
   if (!(thrown instanceof Error) || thrown instanceof Failure) {
     return thrown instanceof Error ? thrown.message : thrown;
   }
-  const { issues } = fieldsOf(thrown);
+  const { issues, expose } = fieldsOf(thrown);
+  // Express marks what is wrong with a request this way, so that its sender learns of it.
+  if (expose === true) return thrown.message;
   if (Array.isArray(issues)) return issues.map(describeIssue).join('. ');
   const code = systemCodeOf(thrown);
   if (code) return SYSTEM_SENTENCES[code];

@@ -167,7 +167,7 @@ test('a queue that was killed goes on: what was sent is not sent again, the rest
   const connecting = find('node-status').filter({ hasText: 'Connecting to your account' });
   await expect.poll(() => connecting.count(), { timeout: 20_000 }).toBe(3);
   await find('canvas-node').last().click();
-  expect(await find('node-model-notice').textContent()).toBe('Connecting to your account.');
+  await find('node-model-notice').filter({ hasText: 'Connecting to your account.' }).waitFor();
   await fetch(cloudFaults, { method: 'DELETE' });
 
   const pictures = running.application.window.getByRole('img', { name: 'Generated' });
