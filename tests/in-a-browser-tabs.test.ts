@@ -179,7 +179,8 @@ test('what one tab is still making is not ordered by another', async () => {
   const draw = await holdBack(page, DRAWING);
   await page.getByTestId('node-generate-button').click();
   await page.getByTestId('generation-loader').getByText('Generating').waitFor();
-  await second.getByTestId('node-generate-button').click();
+  // The button goes by itself as soon as this tab hears of the order.
+  await second.evaluate(`document.querySelector('[data-testid="node-generate-button"]')?.click()`);
   await second.getByTestId('generation-loader').waitFor();
   draw();
   await picture(page).waitFor();
