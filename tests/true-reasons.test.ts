@@ -160,16 +160,19 @@ const REFUSALS: [fault: object, reason: RegExp][] = [
   [{ drop: true }, /The connection to \w+ broke.*may have been charged.*look at/],
 ];
 
+/** Orders a picture from a service that answers with this fault. */
+async function orderPicture(imageModel: string, route: string, fault: object) {
+  await sandbox.reset();
+  await sandbox.addFault(route, fault);
+  const jobId = crypto.randomUUID();
+  const order = { nodeId: jobId, workflowId: 'film', jobId, imageModel, prompt: 'A fox' };
+  return callShell('image-generation', order);
+}
+
 test.each(Object.entries(SERVICES))('%s: what its service refuses', async (imageModel, route) => {
   const { readReasons } = await openLibrary();
   for (const [fault, reason] of REFUSALS) {
-    const told = await readReasons(async () => {
-      await sandbox.reset();
-      await sandbox.addFault(route, fault);
-      const jobId = crypto.randomUUID();
-      const order = { nodeId: jobId, workflowId: 'film', jobId, imageModel, prompt: 'A fox' };
-      return callShell('image-generation', order);
-    }, imageModel);
+    const told = await readReasons(() => orderPicture(imageModel, route, fault), imageModel);
     expect(told).toEqual([expect.stringMatching(reason)]);
     expect(told[0]).not.toMatch(SECRETS);
   }
@@ -247,13 +250,7 @@ const OWN_FORMS: [imageModel: string, route: string, fault: object, reason: RegE
 test('what services say in forms of their own', async () => {
   const { readReasons } = await openLibrary();
   for (const [imageModel, route, fault, reason] of OWN_FORMS) {
-    const told = await readReasons(async () => {
-      await sandbox.reset();
-      await sandbox.addFault(route, fault);
-      const jobId = crypto.randomUUID();
-      const order = { nodeId: jobId, workflowId: 'film', jobId, imageModel, prompt: 'A fox' };
-      return callShell('image-generation', order);
-    }, imageModel);
+    const told = await readReasons(() => orderPicture(imageModel, route, fault), imageModel);
     expect(told).toEqual([expect.stringMatching(reason)]);
   }
 });

@@ -3,6 +3,7 @@ import type { ProjectAccount } from '../../shared/library-documents.ts';
 import { pause } from '../../shared/pause.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { createRandom } from '../../tests/kit/random.ts';
+import { installPages, type LoadedPage } from '../../tests/kit/several-pages.ts';
 import { createLibrary } from '../workflow/testing.ts';
 
 declare const process: { env: Record<string, string | undefined> };
@@ -13,46 +14,25 @@ const FIRST_SEED = Number(process.env.TABS_TEST_SEED ?? 1);
 const STEPS = 25;
 const MODEL = 'morlavex-nano-banana-2';
 
-/** One load of the page in a tab. */
-interface Page {
-  session: Map<string, string>;
-  window: EventTarget;
-  isGone: boolean;
-}
-
-const createPage = (session = new Map<string, string>()): Page => ({
+const createPage = (session = new Map<string, string>()): LoadedPage => ({
   session,
   window: new EventTarget(),
   isGone: false,
 });
 
-/** The page whose code is running. */
-let here = createPage();
+const running = { page: createPage() };
 const stored = new Map<string, string>();
 /** The prompts of all pictures that were paid. */
 let paid: string[] = [];
 let library = createLibrary();
 let { chance, between, pick } = createRandom(0);
 
-const storageOf = (entries: () => Map<string, string>) =>
-  new Proxy(
-    {
-      getItem: (key: string) => entries().get(key) ?? null,
-      setItem: (key: string, text: string) => void entries().set(key, text),
-      removeItem: (key: string) => void entries().delete(key),
-    },
-    {
-      ownKeys: () => [...entries().keys()],
-      getOwnPropertyDescriptor: () => ({ enumerable: true, configurable: true }),
-    },
-  );
-
 /** Locks as browsers have them: a closed page holds none. */
-const held = new Map<string, Page>();
+const held = new Map<string, LoadedPage>();
 const isHeld = (name: string) => held.get(name)?.isGone === false;
 const locks = {
   async request(name: string, ...given: unknown[]) {
-    const page = here;
+    const { page } = running;
     const work = given.at(-1) as (lock: object | null) => unknown;
     const [options] = given as [{ ifAvailable?: boolean }];
     do {
@@ -75,20 +55,20 @@ const locks = {
 const channels = new Set<Channel>();
 class Channel extends EventTarget {
   name: string;
-  page = here;
+  page = running.page;
   constructor(name: string) {
     super();
     this.name = name;
     channels.add(this);
   }
   postMessage(data: unknown) {
-    const sender = here;
+    const sender = running.page;
     for (const channel of channels) {
       if (channel === this || channel.name !== this.name) continue;
-      here = channel.page;
+      running.page = channel.page;
       setTimeout(() => channel.dispatchEvent(new MessageEvent('message', { data })), 2);
     }
-    here = sender;
+    running.page = sender;
   }
   close() {
     channels.delete(this);
@@ -134,10 +114,8 @@ function prepareBrowser() {
   for (const level of ['error', 'warn', 'debug', 'log'] as const) {
     vi.spyOn(console, level).mockReturnValue();
   }
-  vi.useFakeTimers();
+  installPages(running, stored);
   const globals = {
-    localStorage: storageOf(() => stored),
-    sessionStorage: storageOf(() => here.session),
     document: { visibilityState: 'visible', addEventListener() {} },
     location: new URL('http://127.0.0.1'),
     navigator: { onLine: true, locks },
@@ -145,26 +123,13 @@ function prepareBrowser() {
     fetch: request,
   };
   for (const [name, value] of Object.entries(globals)) vi.stubGlobal(name, value);
-  Object.defineProperty(globalThis, 'window', { configurable: true, get: () => here.window });
-  for (const name of ['setTimeout', 'setInterval'] as const) {
-    const start = globalThis[name] as (work: () => void, ms?: number) => unknown;
-    vi.stubGlobal(name, (work: (...given: unknown[]) => void, ms?: number, ...given: unknown[]) => {
-      const page = here;
-      return start(() => {
-        if (page.isGone) return;
-        // Whatever the work awaits goes on before the next timer, so nobody else is here until then.
-        here = page;
-        work(...given);
-      }, ms);
-    });
-  }
 }
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 /** Loads the modules anew, as each tab does, and opens the last project. */
 async function openTab(page = createPage()) {
-  here = page;
+  running.page = page;
   vi.resetModules();
   const { setBrowserAccount } = await import('../backend/browser/account.ts');
   const ada: ProjectAccount = { id: 'ada', email: '', displayName: '', photoURL: '' };
@@ -186,7 +151,7 @@ async function openTab(page = createPage()) {
 
   /** Lets the person do something in this tab. */
   const act = (work: () => unknown) => {
-    here = page;
+    running.page = page;
     return work();
   };
   act(() => {

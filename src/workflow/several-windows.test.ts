@@ -3,6 +3,7 @@ import { pause } from '../../shared/pause.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { createRandom } from '../../tests/kit/random.ts';
+import { installPages, type LoadedPage } from '../../tests/kit/several-pages.ts';
 import * as browserDrafts from '../backend/browser/drafts.ts';
 import type { CanvasChange, CanvasDocument } from '../document/document.ts';
 import { addImageResults } from '../document/results/image-results.ts';
@@ -21,12 +22,9 @@ const STEPS = 40;
 const KEPT_AFTER_MS = 400;
 
 /** One load of the page, in a tab or in the desktop application, whose `tabId` is empty. */
-interface Page {
+interface Page extends LoadedPage {
   tabId: string;
   isNew: boolean;
-  session: Map<string, string>;
-  window: EventTarget;
-  isGone: boolean;
 }
 
 const createPage = (tabId: string, session = new Map<string, string>(), isNew = true): Page => ({
@@ -37,70 +35,35 @@ const createPage = (tabId: string, session = new Map<string, string>(), isNew = 
   isGone: false,
 });
 
-/** The page whose code is running. */
-let here = createPage('');
+const running = { page: createPage('') };
 let tabs: Page[] = [];
 const stored = new Map<string, string>();
 
 vi.mock('../backend/browser/tab.ts', () => ({
   tab: {
     get id() {
-      return here.tabId;
+      return running.page.tabId;
     },
     get isNew() {
-      return here.isNew;
+      return running.page.isNew;
     },
   },
   findOtherTabs: async () => {
-    const others = new Set(tabs.filter((tab) => tab !== here).map(({ tabId }) => tabId));
+    const others = new Set(tabs.filter((tab) => tab !== running.page).map(({ tabId }) => tabId));
     return others;
   },
 }));
 
-const storageOf = (entries: () => Map<string, string>) =>
-  new Proxy(
-    {
-      getItem: (key: string) => entries().get(key) ?? null,
-      setItem: (key: string, text: string) => void entries().set(key, text),
-      removeItem: (key: string) => void entries().delete(key),
-    },
-    {
-      ownKeys: () => [...entries().keys()],
-      getOwnPropertyDescriptor: () => ({ enumerable: true, configurable: true }),
-    },
-  );
-
 beforeEach(() => {
   for (const level of ['error', 'warn'] as const) vi.spyOn(console, level).mockReturnValue();
-  vi.stubGlobal(
-    'localStorage',
-    storageOf(() => stored),
-  );
-  vi.stubGlobal(
-    'sessionStorage',
-    storageOf(() => here.session),
-  );
-  Object.defineProperty(globalThis, 'window', { configurable: true, get: () => here.window });
-  vi.useFakeTimers();
-  for (const name of ['setTimeout', 'setInterval'] as const) {
-    const start = globalThis[name] as (work: () => void, ms?: number) => unknown;
-    vi.stubGlobal(name, (work: (...given: unknown[]) => void, ms?: number, ...given: unknown[]) => {
-      const page = here;
-      return start(() => {
-        if (page.isGone) return;
-        // Whatever the work awaits goes on before the next timer, so nobody else is here until then.
-        here = page;
-        work(...given);
-      }, ms);
-    });
-  }
+  installPages(running, stored);
 });
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
 /** Lets a page do something, and waits until it is done. */
 async function letDo<Result>(page: Page, work: () => Result | Promise<Result>) {
-  here = page;
+  running.page = page;
   const done = new Promise<Result>((end) => setTimeout(async () => end(await work())));
   let isDone = false;
   done.then(() => {

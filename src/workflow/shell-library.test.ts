@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { storageOf } from '../../tests/kit/several-pages.ts';
 import { setBrowserAccount } from '../backend/browser/account.ts';
 import { forgetOtherAccounts } from '../backend/kept-for-account.ts';
 import { queueStorage } from '../backend/queue-storage.ts';
@@ -7,17 +8,7 @@ import { shellLibrary } from './shell-library.ts';
 const stored = new Map<string, string>();
 vi.stubGlobal(
   'localStorage',
-  new Proxy(
-    {
-      getItem: (key: string) => stored.get(key) ?? null,
-      setItem: (key: string, text: string) => void stored.set(key, text),
-      removeItem: (key: string) => void stored.delete(key),
-    },
-    {
-      ownKeys: () => [...stored.keys()],
-      getOwnPropertyDescriptor: () => ({ enumerable: true, configurable: true }),
-    },
-  ),
+  storageOf(() => stored),
 );
 vi.stubGlobal('sessionStorage', { getItem: () => null, setItem() {} });
 

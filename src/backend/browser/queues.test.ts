@@ -1,17 +1,10 @@
 import { expect, test, vi } from 'vitest';
+import { storageOf } from '../../../tests/kit/several-pages.ts';
 
 const stored = new Map<string, string>();
-const storage = {
-  getItem: (key: string) => stored.get(key) ?? null,
-  setItem: (key: string, value: string) => void stored.set(key, value),
-  removeItem: (key: string) => void stored.delete(key),
-};
 vi.stubGlobal(
   'localStorage',
-  new Proxy(storage, {
-    ownKeys: () => [...stored.keys()],
-    getOwnPropertyDescriptor: () => ({ enumerable: true, configurable: true }),
-  }),
+  storageOf(() => stored),
 );
 
 /** Loads the modules again, as another tab does. The storage and the locks stay the same. */
