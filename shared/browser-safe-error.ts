@@ -98,7 +98,7 @@ export function sanitizeUntrustedErrorMessage(
   const sentenceFor = (status: number) => fallbackForStatus(status, fallback, managed);
   const text = toText(value).trim();
 
-  if (managed ? isAllowanceUsedUp(text, statusCode) : allowanceUsedUp.test(text)) {
+  if (isAllowanceUsedUp(text, managed ? statusCode : 0)) {
     return managed
       ? MANAGED_ALLOWANCE_REACHED
       : 'Provider allowance reached. Check your provider account credits or limits.';

@@ -60,10 +60,10 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     isWatching = true;
     canvas.subscribe((state, before) => {
       if (state.nodes === before.nodes) return;
-      follow();
       const isFromElsewhere =
         state.openings === before.openings && state.revision !== before.revision;
       if (isFromElsewhere) resume();
+      else follow();
     });
   }
 
