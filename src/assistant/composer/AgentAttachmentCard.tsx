@@ -40,7 +40,14 @@ export function AgentAttachmentCard({
       {isShown && !isFilm && (
         <img src={appendCanvasImagePreview(resolveMediaUrl(url), 256)} alt="" draggable={false} />
       )}
-      {(!isShown || kind === 'video') && <Icon size={20} aria-hidden className={styles.icon} />}
+      {(!isShown || kind === 'video') && (
+        <Icon
+          size={20}
+          aria-hidden
+          className={styles.icon}
+          data-over-picture={Boolean(isShown) || undefined}
+        />
+      )}
       <span className={styles.caption}>{name}</span>
       {onRemove && (
         <button

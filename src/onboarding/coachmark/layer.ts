@@ -25,6 +25,7 @@ export function createLayer(className = '') {
   return {
     element,
     open() {
+      document.documentElement.dataset.lessonOpen = '';
       document.addEventListener('beforetoggle', onToggle, { capture: true });
     },
     /** Called in each frame, so that the layer is never visible in the wrong place. */
@@ -45,6 +46,7 @@ export function createLayer(className = '') {
       losesKeys = false;
     },
     close() {
+      delete document.documentElement.dataset.lessonOpen;
       document.removeEventListener('beforetoggle', onToggle, { capture: true });
       element.hidePopover();
       ground = null;
