@@ -6,6 +6,7 @@ import {
 } from '../../../shared/canvas-image-preview.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { useRestingZoom } from '../surface/resting-zoom.ts';
+import { isKept, keepPicture } from './recent-pictures.ts';
 
 interface PreviewProps extends Omit<ComponentProps<'img'>, 'src' | 'onError'> {
   originalSrc: string;
@@ -27,12 +28,14 @@ export const CanvasPreviewImage = memo(function CanvasPreviewImage({
   selected = false,
   onError,
   alt = '',
+  onLoad,
   ...rest
 }: PreviewProps) {
   const width = usePreviewWidth({ originalSrc, cssWidth, cssHeight, selected });
   const original = resolveMediaUrl(originalSrc);
   const wanted = appendCanvasImagePreview(original, width);
   const [shown, setShown] = useState({ url: wanted, original });
+  const [isAtHand] = useState(() => isKept(wanted));
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: a fallback that is shown stays until another size is wanted
   useEffect(() => {
@@ -60,12 +63,17 @@ export const CanvasPreviewImage = memo(function CanvasPreviewImage({
   return (
     <img
       loading="lazy"
-      decoding="async"
+      decoding={isAtHand ? 'sync' : 'async'}
       draggable={false}
       alt={alt}
       {...rest}
       src={shown.url}
       data-canvas-preview-width={width ?? undefined}
+      data-loaded={isAtHand || undefined}
+      onLoad={(event) => {
+        keepPicture(shown.url);
+        onLoad?.(event);
+      }}
       onError={() => {
         if (shown.url === shown.original) onError?.();
         else setShown({ url: shown.original, original: shown.original });

@@ -23,7 +23,7 @@ const gridOpacity = (zoom: number, level: (typeof LEVELS)[number]) =>
 /** How many pixels around the window are covered with dots too. */
 const MARGIN = 256;
 /** While zooming, the dots are drawn again only when their size is off by this share. */
-const ZOOM_STEP = 0.1;
+const ZOOM_STEP = 0.2;
 
 /**
  * The dots of the background. While the view moves, they move as one finished picture; they are drawn

@@ -1,19 +1,22 @@
 import { useEffect, useState } from 'react';
-import { isNodeAtWork, type Viewport, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { keepLast } from '../../document/keep-last.ts';
 import { getNodeBoxes } from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, toCanvas } from '../../document/places/points.ts';
+import { shownPicture } from '../../document/results/shown-picture.ts';
 import { type CanvasState, canvas, isOnlySelected } from '../../document/store.ts';
 import { isDragging, useGestures } from '../gestures/gesture-store.ts';
 import { onFrame } from '../gestures/on-frame.ts';
+import { whenZoomRests } from './resting-zoom.ts';
 import { surfaceSize } from './surface-element.ts';
 
 export interface DrawnNode {
   id: string;
   /**
    * `full` is the whole card. `light` is only the picture, for nodes seen from far away that are neither
-   * generating nor the only selected one. `place` is an empty element, for generating or selected nodes
-   * that are out of sight and have not been drawn yet.
+   * generating nor the only selected one, and for those that a zoom has just brought into view. `place`
+   * is an empty element, for generating or selected nodes that are out of sight and have not been drawn
+   * yet.
    */
   form: 'full' | 'light' | 'place';
 }
@@ -73,15 +76,19 @@ export function useDrawnNodes() {
     let current: readonly DrawnNode[] = [];
     let known: KnownNodes = new Map();
     let isLight = false;
-    let viewport: Viewport | undefined;
+    let last: Pick<CanvasState, 'nodes' | 'viewport'> | undefined;
+    let isZooming = false;
     const update = onFrame(() => {
       const state = canvas.getState();
       isLight = isLightweightNodeZoom(state.viewport.zoom, isLight);
-      const wanted = wantedNodes(state, isLight, known);
-      const isMoving = state.viewport !== viewport || isDragging(useGestures.getState());
-      const isZooming = viewport !== undefined && state.viewport.zoom !== viewport.zoom;
+      const isMoving = state.viewport !== last?.viewport || isDragging(useGestures.getState());
+      // Another project has another zoom too, but nobody zooms there.
+      if (state.nodes === last?.nodes && state.viewport.zoom !== last.viewport.zoom) {
+        isZooming = true;
+      }
+      last = state;
+      const wanted = wantedNodes(state, { isLight, isZooming, known });
       const next = changeGradually(wanted, known, { isMoving, isZooming });
-      viewport = state.viewport;
       if (!isSame(current, next.drawn)) {
         current = next.drawn;
         known = new Map(current.map((node) => [node.id, node]));
@@ -92,6 +99,10 @@ export function useDrawnNodes() {
     const observer = new ResizeObserver(update.ask);
     observer.observe(document.documentElement);
     const unsubscribe = [
+      whenZoomRests(() => {
+        isZooming = false;
+        update.ask();
+      }),
       canvas.subscribe((state, before) => {
         const moved =
           state.viewport !== before.viewport ||
@@ -138,7 +149,17 @@ interface WantedNode extends DrawnNode {
   isLeft?: boolean;
 }
 
-function wantedNodes(state: CanvasState, isLight: boolean, known: KnownNodes): WantedNode[] {
+interface Circumstances {
+  /** The canvas is seen from far away. */
+  isLight: boolean;
+  isZooming: boolean;
+  known: KnownNodes;
+}
+
+function wantedNodes(
+  state: CanvasState,
+  { isLight, isZooming, known }: Circumstances,
+): WantedNode[] {
   const boxes = getNodeBoxes(state.nodes);
   const bounds = viewBounds(state);
   const closeBounds = viewBounds(state, ZOOMING_MARGIN);
@@ -149,14 +170,17 @@ function wantedNodes(state: CanvasState, isLight: boolean, known: KnownNodes): W
   // This runs in every frame of a movement, so nodes far away are skipped first.
   for (const [i, box] of boxes.entries()) {
     const isNear = !bounds || boxesMeet(box, bounds);
-    const { id } = state.nodes[i] as WorkflowNode;
+    const node = state.nodes[i] as WorkflowNode;
+    const { id } = node;
     if (!isNear && !kept.has(id)) {
       const left = known.get(id);
       if (left) wanted.push({ id, form: left.form, isClose: false, isLeft: true });
       continue;
     }
     const isAtWork = working.has(id);
-    const isWhole = !isLight || isAtWork || isOnlySelected(state, id);
+    const isNew = isZooming && known.get(id)?.form !== 'full';
+    const isSimple = isLight || (isNew && shownPicture(node) !== undefined);
+    const isWhole = !isSimple || isAtWork || isOnlySelected(state, id);
     const form = !isNear ? 'place' : isWhole ? 'full' : 'light';
     wanted.push({ id, form, isClose: !closeBounds || boxesMeet(box, closeBounds) });
   }
