@@ -96,3 +96,43 @@ test('where the system sets the colours, the chosen tab still differs from the o
   await window.keyboard.press('Escape');
   await window.emulateMedia({ forcedColors: 'none' });
 }, 60_000);
+
+test('a card that appears has the browser style it alone, and not all others again', async () => {
+  const { window } = running.application;
+  const session = await window.context().browser()!.newBrowserCDPSession();
+  const styled: number[] = [];
+  session.on('Tracing.dataCollected', ({ value }) => {
+    for (const { name, args } of value as never as StyleEvent[]) {
+      if (name === 'UpdateLayoutTree') styled.push(args.elementCount);
+    }
+  });
+  const complete = new Promise((done) => session.once('Tracing.tracingComplete', done));
+  const traceConfig = { includedCategories: ['devtools.timeline'], excludedCategories: ['*'] };
+  const addCopies = (count: number) =>
+    window.evaluate(`(() => {
+      const card = document.querySelector('[data-testid="canvas-node"]');
+      for (let i = 0; i < ${count}; i += 1) {
+        const copy = card.cloneNode(true);
+        copy.dataset.copy = '';
+        card.after(copy);
+      }
+      document.body.offsetWidth;
+    })()`);
+  await addCopies(50);
+  await session.send('Tracing.start', { traceConfig });
+  await addCopies(1);
+  await session.send('Tracing.end');
+  await complete;
+  await session.detach();
+  const inCard = await find('canvas-node').first().locator('*').count();
+  expect(Math.max(...styled)).toBeGreaterThan(inCard);
+  expect(Math.max(...styled)).toBeLessThan(inCard + 50);
+  await window.evaluate(
+    `for (const copy of document.querySelectorAll('[data-copy]')) copy.remove()`,
+  );
+}, 60_000);
+
+interface StyleEvent {
+  name: string;
+  args: { elementCount: number };
+}
