@@ -22,6 +22,7 @@ import type { DesktopAuth } from './session/use-desktop-auth.ts';
 import { Alerts } from './ui/alerts.tsx';
 import { followCanvasTheme } from './ui/appearance.ts';
 import { useDeveloperMode } from './ui/developer-mode.ts';
+import { SpokenNews } from './ui/spoken-news.tsx';
 import { project, useProject } from './workflow/index.ts';
 import { followOtherTabs } from './workflow/other-tabs.ts';
 import { keepReferencesInStep } from './workflow/reference-assets.ts';
@@ -79,6 +80,7 @@ export default function App({ session }: { session: DesktopAuth }) {
       <AssetHistoryPanel />
       <BlueprintPanel />
       <QueueNews />
+      <SpokenNews />
       <Toolbar session={session} />
       <TopBar />
       <AskAgentButton />

@@ -1,4 +1,4 @@
-import { beforeAll, describe } from 'vitest';
+import { beforeAll, describe, test } from 'vitest';
 import { examinePlaces } from './kit/examine-places.ts';
 import { examinedCanvas } from './kit/examined-canvas.ts';
 
@@ -68,4 +68,17 @@ describe('nothing stops anybody at the cards', () => {
     },
     'the queue': open('queue-history-button', 'queue-history-list'),
   });
+});
+
+test('somebody who does not see the cards hears what the keys have done', async () => {
+  const hear = (words: string) => find('spoken-news').getByText(words).waitFor();
+  await key('Control+a');
+  await hear('21 nodes selected');
+  await key('Escape');
+  await nodeOf('written').getByTestId('node-connector-right').press('Enter');
+  await find('context-menu-item-existing-node').press('Enter');
+  await key('Enter');
+  await hear('Connected with Image');
+  await key('Control+z');
+  await hear('Undo and Redo wait');
 });

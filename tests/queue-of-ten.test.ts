@@ -42,7 +42,7 @@ const rows = async () => (await find('queue-row-stage').allTextContents()).toSor
 /** Keeps what is told to those who don't see the cards. */
 const HEAR = `{
   globalThis.heard = [];
-  const news = document.querySelector('[data-testid="queue-news"]');
+  const news = document.querySelector('[data-testid="spoken-news"]');
   new MutationObserver(() => heard.push(news.textContent)).observe(news, { childList: true });
 }`;
 

@@ -22,6 +22,7 @@ import {
   startPromptImprovement,
 } from '../../models/prompt-improvements.ts';
 import { getSignInIdToken } from '../../session/index.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 
 type PromptRequest = Payload<'improve-prompt'>;
 
@@ -68,6 +69,7 @@ async function rewrite(
         id,
         patch: { ...words, promptImproved: true, recommendedModelIds },
       });
+      speak('The prompt is rewritten');
     }
     finishPromptImprovement(id, requestId);
   } catch (cause) {

@@ -1,6 +1,7 @@
 import { canvas } from '../../document/store.ts';
 import { hasOwnHistory, keepFieldHistories, travelInField } from '../../ui/field-history.ts';
 import { isCanvasCovered, isTextEntryTarget, ownsKeys } from '../../ui/key-target.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 import type { CanvasAction } from './action.ts';
 import { canvasActions } from './index.ts';
 
@@ -45,7 +46,11 @@ function handleKey(event: KeyboardEvent) {
   const isUndo = isUndoOrRedo(action);
   if (!action || ownsKeys(event.target, { isUndo }) || isCanvasCovered()) return;
   const context = { nodeIds: canvas.getState().selectedNodeIds };
-  if (action.isAvailable?.(context) === false) return;
+  if (action.isAvailable?.(context) === false) {
+    const reason = action.refusal?.();
+    if (reason) speak(reason);
+    return;
+  }
   if (event.ctrlKey || event.metaKey) {
     event.preventDefault();
     event.stopPropagation();

@@ -1,6 +1,7 @@
 import { isNodeAtWork } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 import { revealNodes } from '../view/focus.ts';
 import type { CanvasAction } from './action.ts';
 
@@ -13,9 +14,10 @@ const refusalOf = (direction: Direction) =>
     ? 'Undo and Redo wait while something is generating or queued. Let it finish, or cancel it.'
     : undefined;
 
-function travel(step: () => boolean) {
+function travel(step: () => boolean, news: string) {
   const before = indexNodes(canvas.getState().nodes);
   if (!step()) return;
+  speak(news);
   const rewritten = canvas
     .getState()
     .nodes.filter(({ id, prompt }) => (before.get(id)?.prompt ?? prompt) !== prompt);
@@ -32,7 +34,7 @@ export const undo: CanvasAction = {
   repeats: true,
   isAvailable: () => hasSteps('past') && !refusalOf('past'),
   refusal: () => refusalOf('past'),
-  run: () => travel(canvas.undo),
+  run: () => travel(canvas.undo, 'Undone'),
 };
 
 export const redo: CanvasAction = {
@@ -42,5 +44,5 @@ export const redo: CanvasAction = {
   repeats: true,
   isAvailable: () => hasSteps('future') && !refusalOf('future'),
   refusal: () => refusalOf('future'),
-  run: () => travel(canvas.redo),
+  run: () => travel(canvas.redo, 'Redone'),
 };

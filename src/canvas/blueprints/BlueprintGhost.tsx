@@ -1,4 +1,4 @@
-import { useEffect, useMemo } from 'react';
+import { useEffect, useMemo, useState } from 'react';
 import { createPortal } from 'react-dom';
 import type { Blueprint } from '../../document/files/blueprints.ts';
 import { centreNodesOn } from '../../document/files/pasted-nodes.ts';
@@ -6,7 +6,9 @@ import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox } from '../../document/places/node-size.ts';
 import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 import { connectionPath } from '../edges/edge-path.ts';
+import { isLedByKeys } from '../keyboard/card-focus.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import styles from './blueprint-ghost.module.css';
 import {
@@ -26,6 +28,10 @@ const MIDDLE = { x: 0, y: 0 } as CanvasPoint;
 
 function Ghost({ blueprint, point }: { blueprint: Blueprint; point: CanvasPoint }) {
   useHand();
+  const [hint] = useState(
+    () => `${isLedByKeys() ? 'Enter' : 'Click'} to place blueprint · Esc to cancel`,
+  );
+  useEffect(() => speak(hint), [hint]);
   const { nodes, index } = useMemo(() => {
     const centred = centreNodesOn(blueprint.nodes, MIDDLE);
     return { nodes: centred, index: indexNodes(centred) };
@@ -60,8 +66,8 @@ function Ghost({ blueprint, point }: { blueprint: Blueprint; point: CanvasPoint 
         );
       })}
       {createPortal(
-        <p className={styles.hint} role="status" data-testid="blueprint-ghost-hint">
-          Click to place blueprint · Esc to cancel
+        <p className={styles.hint} data-testid="blueprint-ghost-hint">
+          {hint}
         </p>,
         document.body,
       )}

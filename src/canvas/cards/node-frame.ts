@@ -33,8 +33,11 @@ function readFrame(scene: Scene, id: string) {
 export function useNodeFrame(id: string) {
   const frame = useSceneValues((scene) => readFrame(scene, id));
   const isSelected = useIsSelected(id);
-  const isTarget = useGestures(
-    ({ connection }) => connection?.hoveredNodeId === id && !connection.refusal,
+  /** The keys that connect this card. Empty when the pointer does. */
+  const aim = useGestures(({ connection }) =>
+    connection?.hoveredNodeId === id && !connection.refusal
+      ? (connection.keyHint ?? '')
+      : undefined,
   );
   const ref = useCallback(
     (card: HTMLElement | null) => (card ? registerCard(id, card) : undefined),
@@ -45,7 +48,7 @@ export function useNodeFrame(id: string) {
       ref,
       role: 'group',
       'aria-label': frame.title || frame.type,
-      'aria-description': frame.description,
+      'aria-description': aim || frame.description,
       tabIndex: -1,
       className: styles.node,
       style: { transform: `translate(${frame.x}px, ${frame.y}px)` },
@@ -55,7 +58,7 @@ export function useNodeFrame(id: string) {
       'data-node-cursor': 'grab',
       'data-node-generating': frame.isGenerating || undefined,
       'data-selected': isSelected || undefined,
-      'data-highlighted': frame.isHighlighted || isTarget || undefined,
+      'data-highlighted': frame.isHighlighted || aim !== undefined || undefined,
       onPointerDown: (event: PointerEvent) => handleNodePointerDown(event.nativeEvent, id),
     }
   );

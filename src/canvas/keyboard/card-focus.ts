@@ -1,5 +1,7 @@
+import { countWithNoun } from '../../../shared/count.ts';
 import { canvas, isNodeSelected } from '../../document/store.ts';
 import { isBystander, isCanvasCovered, isTextEntryTarget } from '../../ui/key-target.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { revealControl, revealNodes } from '../view/focus.ts';
 import { lastCardId, nodeToReturnTo, rememberCard, restartTabOrderAt } from './last-card.ts';
@@ -117,6 +119,9 @@ export function keepFocus(element: HTMLElement) {
     if (selectedNodeIds !== before.selectedNodeIds) {
       // The card may be drawn before `settle` runs. With the focus, it would take the selection back.
       if (awaitedCardId && !selectedNodeIds.includes(awaitedCardId)) awaitedCardId = undefined;
+      // The focus tells of a single card.
+      const count = selectedNodeIds.length;
+      if (count > 1 && isLedByKeys()) speak(`${countWithNoun(count, 'node')} selected`);
       queueMicrotask(settle);
     }
   });

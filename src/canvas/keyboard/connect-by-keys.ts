@@ -4,6 +4,7 @@ import { getNodeBox } from '../../document/places/node-size.ts';
 import { toScreen } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { ARROWS } from '../../ui/arrow-keys.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 import { sideMiddle } from '../edges/edge-path.ts';
 import { connectionChanges, connectionPairs, drawConnection } from '../gestures/connect-nodes.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
@@ -71,10 +72,17 @@ export function connectByKeys(nodeIds: readonly string[], side: Side) {
     focusCard(id);
   };
   const choose = () => {
-    if (isFree(target)) return drawConnection(nodeIds, side, target);
+    const node = canvas.getNode(target);
+    if (!node) return;
+    const name = node.title || node.type;
+    if (isFree(target)) {
+      drawConnection(nodeIds, side, target);
+      return speak(`Connected with ${name}`);
+    }
     for (const connection of existingConnections(nodeIds, side, target)) {
       canvas.edit(disconnectNodes(connection, canvas.getState().nodes), `disconnect:${target}`);
     }
+    speak(`Disconnected from ${name}`);
   };
   const finish = () => {
     listening.abort();

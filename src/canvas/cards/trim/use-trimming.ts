@@ -5,6 +5,7 @@ import { indexNodes } from '../../../document/node-index.ts';
 import { canvas, useNodeField, useNodes } from '../../../document/store.ts';
 import { measureLength } from '../../../generation/video-frames.ts';
 import { trimNow } from '../../../queue/index.ts';
+import { speak } from '../../../ui/spoken-news.tsx';
 import { focusCard } from '../../keyboard/card-focus.ts';
 import { fitRange, type TrimRange } from './trim-range.ts';
 
@@ -64,6 +65,7 @@ export function useTrimming(id: string) {
         canvas.edit({ kind: 'patch', id, patch: { trimStart, trimEnd } });
         await trimNow(id);
         if (canvas.getNode(id)?.status !== 'success') return;
+        speak('The cut is ready');
       }
       setEditedUrl(undefined);
     },
