@@ -9,6 +9,10 @@ test.each<[Partial<WorkflowNode>, string]>([
   [{}, 'Empty. Enter to edit'],
   [{ prompt: 'A fox\n\nin the snow.' }, 'A fox in the snow. Enter to edit'],
   [{ status: 'loading', prompt: 'A fox' }, 'Generating. A fox. Enter to edit'],
+  [
+    { status: 'success', resultUrl: '/library/images/fox.png', title: 'Fox', prompt: 'Fox' },
+    'Image. Finished. Enter to edit',
+  ],
   [{ status: 'success', resultUrl: '/library/images/fox.png' }, 'Finished. Enter to edit'],
   [
     { selectedVideoFrameSourceNodeId: 'clip', selectedVideoFrameTime: 1 },

@@ -10,13 +10,18 @@ const MOST_LETTERS = 60;
 
 const described = new WeakMap<WorkflowNode, string>();
 
-/** What a screen reader says of a card after its name: its state, its first words and how to enter it. */
+/**
+ * What a screen reader says of a card after its name: its kind, unless that is its name, its state, its
+ * first words and how to enter it.
+ */
 export function describeCard(node: WorkflowNode) {
   let text = described.get(node);
   if (text === undefined) {
     const state = STATES[node.status] ?? (node.resultUrl ? 'Finished' : '');
-    const words = beginningOf(contentOf(node)) || (state ? '' : 'Empty');
-    text = [state, words, 'Enter to edit'].filter(Boolean).join('. ').replace('…. ', '… ');
+    const kind = node.title && node.title !== node.type ? node.type : '';
+    const content = beginningOf(contentOf(node)) || (state ? '' : 'Empty');
+    const words = content === node.title ? '' : content;
+    text = [kind, state, words, 'Enter to edit'].filter(Boolean).join('. ').replace('…. ', '… ');
     described.set(node, text);
   }
   return text;

@@ -33,6 +33,7 @@ export function EditableName({
         type="button"
         className={className}
         title={hint}
+        aria-description="Enter to rename"
         data-testid={testId}
         ref={returnFocus}
         // One click selects the named thing; a double click or Enter opens the field.
