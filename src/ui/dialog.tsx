@@ -1,11 +1,13 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useId } from 'react';
 import styles from './dialog.module.css';
 import { Notice } from './notice.tsx';
 import { Window, WindowTitle } from './window.tsx';
 
 interface DialogProps {
   title: string;
-  text: ReactNode;
+  text?: ReactNode;
+  /** What the person fills in. */
+  field?: ReactNode;
   trouble?: string;
   testId?: string;
   onCancel(): void;
@@ -14,18 +16,31 @@ interface DialogProps {
 }
 
 /** A question that has to be answered before the person can go on. */
-export const Dialog = ({ title, text, trouble, testId, onCancel, children }: DialogProps) => (
-  <Window
-    role="alertdialog"
-    className={styles.dialog}
-    testId={testId}
-    closedBy="closerequest"
-    firstFocus={`.${styles.ways} > :nth-last-child(1 of :not([data-look="danger"]))`}
-    onClose={onCancel}
-  >
-    <WindowTitle>{title}</WindowTitle>
-    <p className={styles.text}>{text}</p>
-    {trouble && <Notice testId="dialog-trouble">{trouble}</Notice>}
-    <div className={styles.ways}>{children}</div>
-  </Window>
-);
+export function Dialog({ title, text, field, trouble, testId, onCancel, children }: DialogProps) {
+  const textId = useId();
+  return (
+    <Window
+      role="alertdialog"
+      aria-describedby={text ? textId : undefined}
+      className={styles.dialog}
+      testId={testId}
+      closedBy="closerequest"
+      firstFocus={`.${styles.ways} > :nth-last-child(1 of :not([data-look="danger"]))`}
+      onClose={onCancel}
+    >
+      <WindowTitle>{title}</WindowTitle>
+      {text && (
+        <p id={textId} className={styles.text}>
+          {text}
+        </p>
+      )}
+      {field && <div className={styles.text}>{field}</div>}
+      {trouble && (
+        <div role="alert">
+          <Notice testId="dialog-trouble">{trouble}</Notice>
+        </div>
+      )}
+      <div className={styles.ways}>{children}</div>
+    </Window>
+  );
+}

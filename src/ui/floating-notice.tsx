@@ -20,16 +20,21 @@ export function FloatingNotice<About>({
   children,
 }: FloatingNoticeProps<About>) {
   const { shown, isLeaving } = useLingering(about);
-  if (shown === undefined) return null;
+  const isStatus = role === 'status';
   return (
-    <div
-      className={`${styles.notice} ${className}`}
-      role={role}
-      data-testid={testId}
-      data-leaving={isLeaving || undefined}
-      inert={isLeaving}
-    >
-      {children(shown)}
+    // Screen readers announce a status only in an element that was there before, but any new alert.
+    <div role={isStatus ? role : undefined}>
+      {shown !== undefined && (
+        <div
+          className={`${styles.notice} ${className}`}
+          role={isStatus ? undefined : role}
+          data-testid={testId}
+          data-leaving={isLeaving || undefined}
+          inert={isLeaving}
+        >
+          {children(shown)}
+        </div>
+      )}
     </div>
   );
 }

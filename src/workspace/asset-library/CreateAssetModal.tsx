@@ -137,7 +137,11 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
               ? 'This guides the agent while distilling the asset. Your exact words do not need to appear in the final prompt.'
               : 'This helps the agent decide what to isolate or remove. It is guidance, not literal prompt text.'}
           </small>
-          {trouble && <Notice testId="create-asset-trouble">{trouble}</Notice>}
+          {trouble && (
+            <div role="alert">
+              <Notice testId="create-asset-trouble">{trouble}</Notice>
+            </div>
+          )}
           {!hasKey && (
             <Notice testId="create-asset-key">
               Google draws assets, and needs your own API key for it.{' '}

@@ -136,19 +136,17 @@ function RenameQuestion({ id, name, onClose }: RenameQuestionProps) {
   return (
     <Dialog
       title="Rename blueprint"
-      text={
-        <span>
-          <TextField
-            id={`${form}-name`}
-            label="Name"
-            testId="blueprint-name"
-            form={form}
-            value={text}
-            autoFocus
-            onFocus={({ target }) => target.select()}
-            onChange={setText}
-          />
-        </span>
+      field={
+        <TextField
+          id={`${form}-name`}
+          label="Name"
+          testId="blueprint-name"
+          form={form}
+          value={text}
+          autoFocus
+          onFocus={({ target }) => target.select()}
+          onChange={setText}
+        />
       }
       testId="blueprint-rename-question"
       onCancel={onClose}

@@ -162,7 +162,11 @@ function MoveProjectMenu({ workflowId, onDone }: { workflowId: string; onDone():
   return (
     <div>
       <p className={styles.empty}>Move access to</p>
-      {trouble && <p className={styles.trouble}>{trouble}</p>}
+      {trouble && (
+        <p role="alert" className={styles.trouble}>
+          {trouble}
+        </p>
+      )}
       {!accounts && !trouble && <p className={styles.empty}>Loading accounts...</p>}
       {accounts?.length === 0 && <p className={styles.empty}>No accounts without access</p>}
       {accounts?.map(({ id, email, displayName }) => (
