@@ -28,8 +28,9 @@ export function ImproveButton({ id, isBusy, onImprove }: ImproveButtonProps) {
           aria-label="Improve prompt"
           aria-pressed={isImproved}
           data-testid="node-improve-prompt"
-          disabled={isBusy}
-          onClick={onImprove}
+          // A disabled button would lose the focus.
+          aria-disabled={isBusy}
+          onClick={isBusy ? undefined : onImprove}
         >
           <Sparkle size={14} fill={isImproved ? 'currentColor' : 'none'} />
         </PromptInputButton>

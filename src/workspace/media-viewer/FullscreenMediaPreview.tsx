@@ -162,7 +162,8 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
             label="Zoom out"
             testId="media-viewer-zoom-out"
             isOverPicture
-            disabled={view.zoom === 1}
+            // A disabled button would lose the focus, and with it the keys.
+            aria-disabled={view.zoom === 1}
             onClick={() => zoomTo(view.zoom - ZOOM_STEP)}
           >
             <Minus size={15} aria-hidden />
@@ -182,7 +183,10 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
               className={styles.reset}
               aria-label="Reset zoom"
               data-testid="media-viewer-reset"
-              onClick={reset}
+              onClick={() => {
+                reset();
+                viewer.current?.focus();
+              }}
             >
               Reset
             </button>

@@ -1,5 +1,5 @@
 import { RefreshCw } from 'lucide-react';
-import { useEffect } from 'react';
+import { useEffect, useState } from 'react';
 import { FAL_NEEDS_ADMIN_KEY, isBalanceProvider } from '../../../../shared/provider-keys.ts';
 import { PROVIDERS } from '../../../../shared/providers.ts';
 import { openApiProviders } from '../../../providers/open-api-providers.ts';
@@ -65,6 +65,7 @@ function ProviderCard({ id, state, view }: ProviderCardProps) {
   const name = provider?.name ?? id;
   const [mask = '••••'] = Object.values(state.maskedKeys ?? {});
   const hasBalance = isBalanceProvider(id);
+  const [isAsked, setAsked] = useState(false);
   return (
     <section className={styles.card} aria-label={name} data-testid={`balance-${id}`}>
       <div>
@@ -76,22 +77,30 @@ function ProviderCard({ id, state, view }: ProviderCardProps) {
           <IconButton
             label="Refresh balance"
             testId={`refresh-balance-${id}`}
-            disabled={view.isLoading}
-            onClick={() => loadProviderBalance(id)}
+            // A disabled button would lose the focus.
+            aria-disabled={view.isLoading}
+            onClick={() => {
+              if (view.isLoading) return;
+              setAsked(true);
+              loadProviderBalance(id);
+            }}
           >
             {view.isLoading ? <Spinner size={14} /> : <RefreshCw size={14} aria-hidden />}
           </IconButton>
-          {view.error ? (
-            <p className={settings.trouble}>
-              {view.error}
-              {id === 'fal' && view.error === FAL_NEEDS_ADMIN_KEY && <FalAdminKeyHelp />}
-            </p>
-          ) : (
-            <p className={styles.amount}>
-              {view.value ?? '—'}
-              {view.value && <small>{view.detail}</small>}
-            </p>
-          )}
+          {/* Only an answer that the person has asked for is announced. */}
+          <div aria-live={isAsked ? 'polite' : 'off'}>
+            {view.error ? (
+              <p className={settings.trouble}>
+                {view.error}
+                {id === 'fal' && view.error === FAL_NEEDS_ADMIN_KEY && <FalAdminKeyHelp />}
+              </p>
+            ) : (
+              <p className={styles.amount}>
+                {view.value ?? '—'}
+                {view.value && <small>{view.detail}</small>}
+              </p>
+            )}
+          </div>
         </>
       ) : (
         provider?.consoleUrl && (

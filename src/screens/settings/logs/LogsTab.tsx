@@ -58,7 +58,9 @@ export function LogsTab() {
             <CopyRunData logs={chosen} />
             <Button
               testId="remove-logs"
-              onClick={() => {
+              onClick={({ currentTarget }) => {
+                // This button disappears, so the first one beside it gets the focus.
+                currentTarget.parentElement?.querySelector('button')?.focus();
                 removeApiLogEntries(chosen.map(({ id }) => id));
                 select([]);
               }}

@@ -22,7 +22,7 @@ export function UpdatesTab() {
   }, []);
   return (
     <div className={styles.panel}>
-      <p className={settings.dim} data-testid="updater-state">
+      <p role="status" className={settings.dim} data-testid="updater-state">
         v{currentVersion}
         {message && !['disabled', 'downloading'].includes(status) && (
           <span className={status === 'error' ? settings.trouble : undefined}> · {message}</span>
@@ -90,8 +90,10 @@ function UpdaterControls() {
       )}
       <Button
         testId="check-for-updates"
-        disabled={!enabled || status === 'checking' || status === 'downloading'}
-        onClick={checkForUpdates}
+        disabled={!enabled || status === 'downloading'}
+        // A disabled button would lose the focus.
+        aria-disabled={status === 'checking'}
+        onClick={() => status === 'checking' || checkForUpdates()}
       >
         {status === 'checking' ? 'Checking…' : 'Check for Updates'}
       </Button>
