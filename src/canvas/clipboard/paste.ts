@@ -76,6 +76,8 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
     canvas.select(nodes.map(({ id }) => id));
   };
   if (copied.length > 0) {
+    // With a thousand nodes, reading and placing them take long, so the window can answer in between.
+    await new Promise((done) => setTimeout(done));
     place(centreNodesOn(remapPastedNodes(copied), point));
     return true;
   }
