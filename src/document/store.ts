@@ -135,12 +135,12 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
     store,
 
     /** Collects all changes of `work` and notifies the listeners once at the end. */
-    notifyOnce(work: () => void) {
+    notifyOnce<Result>(work: () => Result) {
       if (lastTold) return work();
       const before = getState();
       lastTold = before;
       try {
-        work();
+        return work();
       } finally {
         lastTold = undefined;
         const state = getState();

@@ -31,6 +31,15 @@ test('pressing Generate twice sends one request, and its picture comes after the
   expect(onResults).toHaveBeenCalledTimes(1);
 });
 
+test('the canvas tells its cards only once that a generation has started', () => {
+  const { press, canvas, node } = openWindow({ imageModel: APART });
+  const listener = vi.fn();
+  canvas.subscribe(listener);
+  press();
+  expect(node()).toMatchObject({ status: 'loading', aspectRatio: '1:1' });
+  expect(listener).toHaveBeenCalledTimes(1);
+});
+
 test('without any words nothing is sent, and the card still says so once the project is reopened', async () => {
   const earlier = { prompt: ' ', status: 'success', resultUrl: '/old.png' } as const;
   const { press, requests, node, canvas, document, recovery } = openWindow(earlier);

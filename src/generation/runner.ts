@@ -1,7 +1,8 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { completeNodeSettings, refuseOrder } from '../document/changes/node-order.ts';
 import { assemblePrompt } from '../document/inputs/prompt.ts';
-import { indexNodes } from '../document/node-index.ts';
+import { indexNodes, type NodeIndex } from '../document/node-index.ts';
 import { rememberNodeModelSettings } from '../models/model-settings.ts';
 import { createActiveRuns } from './active-runs.ts';
 import { createRunCancelling, type RunCancellingDependencies } from './cancel-runs.ts';
@@ -23,6 +24,23 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
   const { canvas, updateNode, resolveWorkflowId, onResults } = dependencies;
   const runs = createActiveRuns(canvas, updateNode);
 
+  /** Completes the settings of a node and shows it as loading. */
+  function begin(planned: WorkflowNode, nodes: NodeIndex, context: RunContext) {
+    canvas.mend({ kind: 'patch', id: planned.id, patch: completeNodeSettings(planned, nodes) });
+    const node = canvas.getNode(planned.id) ?? planned;
+    const own = runs.begin(node, nodes, assemblePrompt(node, nodes), context);
+    own.run.change({
+      status: 'loading',
+      generationJobId: own.run.jobId,
+      generationStartTime: context.askedAt ?? Date.now(),
+      generationCancelable: true,
+      errorMessage: undefined,
+      generationErrorDetails: undefined,
+      generationRecoveryLabel: undefined,
+    });
+    return own;
+  }
+
   async function handleGenerate(nodeId: string, context: RunContext = {}) {
     const nodes = indexNodes(canvas.getState().nodes);
     const planned = nodes.get(nodeId);
@@ -41,23 +59,11 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
       updateNode(nodeId, explainFailure(refusal.message, refusal));
       return;
     }
-    canvas.mend({ kind: 'patch', id: nodeId, patch: completeNodeSettings(planned, nodes) });
-    const node = canvas.getNode(nodeId) ?? planned;
-
-    const own = runs.begin(node, nodes, assemblePrompt(node, nodes), context);
+    const own = canvas.notifyOnce(() => begin(planned, nodes, context));
     const { run } = own;
     let workflowId: string | undefined;
-    rememberNodeModelSettings(node);
+    rememberNodeModelSettings(run.node);
     logStep('start', nodeId);
-    run.change({
-      status: 'loading',
-      generationJobId: run.jobId,
-      generationStartTime: context.askedAt ?? Date.now(),
-      generationCancelable: true,
-      errorMessage: undefined,
-      generationErrorDetails: undefined,
-      generationRecoveryLabel: undefined,
-    });
     try {
       workflowId = await resolveWorkflowId();
       // If another canvas was opened meanwhile, nothing is ordered.
