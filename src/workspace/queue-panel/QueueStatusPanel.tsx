@@ -1,10 +1,10 @@
 import { ListVideo, X } from 'lucide-react';
-import { useDeferredValue, useEffect, useId, useRef, useState } from 'react';
+import { memo, useDeferredValue, useEffect, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
 import { countWithNoun } from '../../../shared/count.ts';
 import type { WaitingQueue } from '../../../shared/library-documents.ts';
 import { generateNodes, generationQueue } from '../../queue/index.ts';
-import { getProgress, isExecuting, isLive } from '../../queue/queue-job.ts';
+import { getProgress, isExecuting, isLive, type QueueJob } from '../../queue/queue-job.ts';
 import { describeWaiting, findWaitingElsewhere } from '../../queue/waiting-elsewhere.ts';
 import { Button } from '../../ui/button.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -82,7 +82,6 @@ function QueueHistory({ onClose }: { onClose(): void }) {
   const queue = useDeferredValue(useStore(generationQueue.store));
   const { jobs } = queue;
   useEffect(() => watchTabToCanvas(onClose), [onClose]);
-  const { current, read } = sortHistory(jobs);
   const waiting = jobs.filter(isLive).length;
   /** The jobs that wait until somebody presses Generate. */
   const held = jobs.filter((job) => job.held && isLive(job));
@@ -105,17 +104,7 @@ function QueueHistory({ onClose }: { onClose(): void }) {
       ) : (
         <>
           <ProgressLine {...getProgress(queue)} />
-          <ul className={styles.list} data-testid="queue-history-list" ref={showRunning}>
-            {current.map((job) => (
-              <QueueRow key={job.jobId} job={job} />
-            ))}
-            {read.length > 0 && current.length > 0 && (
-              <li className={styles.divider} data-testid="queue-read-divider" aria-hidden />
-            )}
-            {read.map((job) => (
-              <QueueRow key={job.jobId} job={job} />
-            ))}
-          </ul>
+          <JobList jobs={jobs} />
         </>
       )}
       <WaitingElsewhere />
@@ -141,6 +130,24 @@ function QueueHistory({ onClose }: { onClose(): void }) {
     </section>
   );
 }
+
+/** It renders only when the deferred jobs change, not at each change of the queue. */
+const JobList = memo(function JobList({ jobs }: { jobs: readonly QueueJob[] }) {
+  const { current, read } = sortHistory(jobs);
+  return (
+    <ul className={styles.list} data-testid="queue-history-list" ref={showRunning}>
+      {current.map((job) => (
+        <QueueRow key={job.jobId} job={job} />
+      ))}
+      {read.length > 0 && current.length > 0 && (
+        <li className={styles.divider} data-testid="queue-read-divider" aria-hidden />
+      )}
+      {read.map((job) => (
+        <QueueRow key={job.jobId} job={job} />
+      ))}
+    </ul>
+  );
+});
 
 /** Scrolls to the running job, since all waiting ones are listed above it. */
 const showRunning = (list: HTMLElement | null) =>
