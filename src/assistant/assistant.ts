@@ -40,6 +40,7 @@ const canvasAccess: CanvasAccess = {
     return result;
   },
   noteAskedNodes: assistantTools.noteAskedNodes,
+  findConcernedNodes: assistantTools.findConcernedNodes,
   restoreClientRefs: assistantTools.restoreClientRefs,
   recallToolCall: assistantTools.recallToolCall,
   async saveChange() {

@@ -175,6 +175,7 @@ export function createAssistantWorld(
       const canvasAccess: CanvasAccess = {
         openProject,
         noteAskedNodes: tools.noteAskedNodes,
+        findConcernedNodes: tools.findConcernedNodes,
         async ensureProjectSaved() {
           await alive(lag());
           keep();

@@ -36,6 +36,12 @@ export interface CanvasAccess {
   executeToolCall(call: AgentToolCall, origin: CallOrigin): Promise<AgentToolResult>;
   /** The nodes that a question names, as they are now. */
   noteAskedNodes(call: AgentToolCall, runId: string): AskedNodes;
+  /** All nodes that a call would delete or generate, even if the assistant hasn't named them. */
+  findConcernedNodes(
+    call: AgentToolCall,
+    runId: string,
+    asked?: AskedNodes,
+  ): { nodes: readonly { id: string }[] };
   restoreClientRefs(refs: Readonly<Record<string, string>>): void;
   /** Tells the canvas tools about a result from an earlier window, for a run that goes on. */
   recallToolCall(call: AgentToolCall, runId: string, result: AgentToolResult): void;

@@ -67,6 +67,8 @@ test('deleting and generating wait for the person, other calls go on meanwhile',
   opened.tell(toolCall('create', 'createNodes'));
   await settle();
   expect(opened.executed).toEqual(['create']);
+  // With an input that the call doesn't name.
+  expect(state().tasks).toContainEqual(expect.objectContaining({ text: 'Generate 2 nodes' }));
   const [deletion, queueing] = state().toolCards;
   await opened.assistant.rejectToolCall(deletion!.toolCall);
   void opened.assistant.runCanvasToolCall(queueing!.toolCall);

@@ -60,6 +60,7 @@ export function openAssistant({ storage = createFakeStorage() } = {}) {
       };
     }),
     noteAskedNodes: vi.fn(() => ({ boat: 0 })),
+    findConcernedNodes: vi.fn(() => ({ nodes: [{ id: 'sea' }, { id: 'boat' }] })),
     restoreClientRefs: vi.fn(),
     recallToolCall: vi.fn(),
     saveChange: vi.fn(async () => {}),

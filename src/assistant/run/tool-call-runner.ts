@@ -151,6 +151,7 @@ export function createToolCallRunner(
         const asked = questions.find(key) ?? canvasAccess.noteAskedNodes(toolCall, run.runId);
         questions.note(key, asked);
         setState(({ toolCards }) => ({ toolCards: upsertToolCard(toolCards, { ...card, asked }) }));
+        view.showLine(toolCall, run, 'pending');
       });
     },
 

@@ -2,7 +2,6 @@ import {
   friendlyToolProgress,
   isHiddenAgentToolCall,
 } from '../../../shared/agent/agent-tool-presentation.ts';
-import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
 import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { type ProgressTask, upsertProgressTask } from '../trace/progress.ts';
@@ -14,15 +13,13 @@ import {
   type ToolCard,
   upsertToolCard,
 } from '../trace/tool-cards.ts';
-import type { AssistantStore, FollowedRun } from './state.ts';
+import type { FollowedRun } from './state.ts';
+import type { ToolCallParts } from './tool-call-runner.ts';
 
 export type ToolCallView = ReturnType<typeof createToolCallView>;
 
 /** Shows tool calls in the conversation: as cards, and as lines in the list of steps. */
-export function createToolCallView(
-  store: AssistantStore,
-  currentContext: () => AgentCanvasContext | undefined,
-) {
+export function createToolCallView({ store, canvasAccess, context }: ToolCallParts) {
   const { getState, setState, isFollowed } = store;
 
   /**
@@ -35,7 +32,7 @@ export function createToolCallView(
     if (!existing && !isFollowed(run)) return;
     const order = existing?.order ?? store.takeOrder();
     setState(({ toolCards }) => {
-      const nodeLabels = labelsForToolCall(currentContext(), toolCards, toolCall, change.result);
+      const nodeLabels = labelsForToolCall(context.current(), toolCards, toolCall, change.result);
       const card = { toolCall, runId, status: 'pending' as const, order, nodeLabels, ...change };
       const changed = upsertToolCard(toolCards, card);
       return {
@@ -59,10 +56,20 @@ export function createToolCallView(
     const shownStatus = status === 'pending' ? 'approval' : status;
     const task = {
       id,
-      text: text ?? friendlyToolProgress(toolCall, shownStatus, card.nodeLabels, card.result),
+      text:
+        text ??
+        friendlyToolProgress(withAllTargets(card), shownStatus, card.nodeLabels, card.result),
       status,
     };
     setState(({ tasks }) => ({ tasks: upsertProgressTask(tasks, task) }));
+  }
+
+  /** Counts the inputs that are generated too, as the question to the person does. */
+  function withAllTargets({ toolCall, runId = '', asked, result }: ToolCard): AgentToolCall {
+    if (toolCall.toolName !== 'queueNodes' || result) return toolCall;
+    const { nodes } = canvasAccess.findConcernedNodes(toolCall, runId, asked);
+    if (nodes.length === 0) return toolCall;
+    return { ...toolCall, input: { targets: nodes.map(({ id }) => id) } };
   }
 
   function showResult(toolCall: AgentToolCall, run: FollowedRun, result: AgentToolResult) {

@@ -9,7 +9,7 @@ export type ToolCalls = ReturnType<typeof createToolCalls>;
 /** Handles the assistant's tool calls, with the person's permission where it is needed. */
 export function createToolCalls(parts: ToolCallParts) {
   const { getState } = parts.store;
-  const view = createToolCallView(parts.store, parts.context.current);
+  const view = createToolCallView(parts);
   const runner = createToolCallRunner(parts, view);
   /** The calls of the followed run that were handled. Empty for the next run. */
   let dispatched = new Set<string>();
