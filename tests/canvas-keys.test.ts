@@ -136,7 +136,7 @@ test('a connection is drawn to a card that is there, and let go again', async ()
   expect(await parents()).toEqual(['picture-57']);
 });
 
-test('a shortcut does nothing where its action is not available', async () => {
+test('a shortcut does nothing where its action is not available, and undo says why', async () => {
   const unavailable = () =>
     page.evaluate(() => {
       const context = { nodeIds: canvas.getState().selectedNodeIds };
@@ -168,7 +168,8 @@ test('a shortcut does nothing where its action is not available', async () => {
     canvas.amend({ kind: 'patch', id: 'picture-1', patch: { status: 'loading' } }),
   );
   expect(await pressUnavailable()).toEqual(travels);
-  await expect.poll(() => page.getByTestId('alert').count()).toBe(0);
+  await page.getByText('Undo and Redo wait while something is generating').waitFor();
+  await page.getByTestId('alert-close').click();
 });
 
 test('no shortcut belongs to two actions or menu entries, of which only one would run', async () => {

@@ -1,7 +1,7 @@
 import { canvas } from '../../document/store.ts';
+import { showNote } from '../../ui/alerts.tsx';
 import { hasOwnHistory, keepFieldHistories, travelInField } from '../../ui/field-history.ts';
 import { isCanvasCovered, isTextEntryTarget, ownsKeys } from '../../ui/key-target.ts';
-import { speak } from '../../ui/spoken-news.tsx';
 import type { CanvasAction } from './action.ts';
 import { canvasActions } from './index.ts';
 
@@ -47,8 +47,8 @@ function handleKey(event: KeyboardEvent) {
   if (!action || ownsKeys(event.target, { isUndo }) || isCanvasCovered()) return;
   const context = { nodeIds: canvas.getState().selectedNodeIds };
   if (action.isAvailable?.(context) === false) {
-    const reason = action.refusal?.();
-    if (reason) speak(reason);
+    const refusal = action.refusal?.();
+    if (refusal) showNote(refusal);
     return;
   }
   if (event.ctrlKey || event.metaKey) {
