@@ -109,6 +109,12 @@ test.each<[string, string, string | undefined, string]>([
   ['Requested format is not available', FILM, undefined, 'YouTube did not expose'],
   ['[TikTok] Your IP address is blocked', 'https://a.org', undefined, 'TikTok is blocked from'],
   [`ERROR:  ${'a '.repeat(400)}`, FILM, undefined, 'a '.repeat(210)],
+  [
+    'ERROR: [generic] None: Unable to download webpage: <urlopen error Remote end closed connection without response>',
+    FILM,
+    undefined,
+    'youtube.com could not be reached.',
+  ],
   ['ERROR:', FILM, undefined, 'yt-dlp could not download this link.'],
 ])('%s is told in words', (details, url, source, message) => {
   const usedCookies = source !== undefined;

@@ -53,7 +53,7 @@ const REPORTS: [RegExp, (site: string) => string][] = [
       `Nothing can be downloaded from this page of ${site}. Save the file in your browser and drop it here.`,
   ],
   [
-    /timed out|getaddrinfo|name or service|connection (?:refused|reset|aborted)|network is unreachable|ssl:/i,
+    /timed out|getaddrinfo|name or service|connection (?:refused|reset|aborted)|network is unreachable|ssl:|urlopen error/i,
     (site) => `${site} could not be reached. Check your connection and try again.`,
   ],
   [
