@@ -9,6 +9,7 @@ import { adjustPromptToModel, canImprovePrompt, improvePrompt } from '../actions
 import styles from './controls.module.css';
 import { ErrorReport } from './ErrorReport.tsx';
 import { generateFrom } from './generate-from.ts';
+import { movePanelNow } from './move-panel-now.ts';
 import { NodeModelPicker } from './NodeModelPicker.tsx';
 import { NodeNotice } from './NodeNotice.tsx';
 import { NodePromptEditor } from './NodePromptEditor.tsx';
@@ -66,7 +67,10 @@ export function GenerationControls(props: GenerationControlsProps) {
             title={generationBlocked ? USE_EXAMPLE_PROMPT : 'Generate'}
             disabled={generationBlocked}
             icon={<Play size={13} fill="currentColor" />}
-            onClick={({ currentTarget }) => generateFrom(id, currentTarget)}
+            onClick={(press) => {
+              movePanelNow(press);
+              generateFrom(id, press.currentTarget);
+            }}
           >
             Generate
           </Button>

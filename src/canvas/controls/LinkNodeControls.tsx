@@ -45,7 +45,11 @@ export function LinkNodeControls({ id }: { id: string }) {
           disabled={isLoading}
           onChange={({ currentTarget }) => writeLink(id, currentTarget.value)}
           onPaste={(event) => pasteLink(id, event)}
-          onBlur={() => commitLink(id)}
+          onBlur={({ currentTarget }) => {
+            commitLink(id);
+            // A long link shows its beginning again.
+            currentTarget.scrollLeft = 0;
+          }}
           onKeyDown={(event) => {
             if (event.key === 'Enter' && !event.nativeEvent.isComposing) download();
             if (event.key === 'Escape') focusCard(id);
