@@ -3,6 +3,7 @@ import { type UIEvent, useEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../shared/failure.ts';
 import type { WorkflowSummary } from '../../../shared/library-documents.ts';
 import { callShell } from '../../backend/shell.ts';
+import { useCanvas } from '../../document/store.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { MenuDivider, MenuItem } from '../../ui/menu-button.tsx';
 import { project } from '../../workflow/index.ts';
@@ -23,6 +24,9 @@ export function RecentProjectsMenu({ close, onNew }: ProjectsMenuProps) {
   const [isLoading, setLoading] = useState(true);
   const [hasLoadFailed, setUnread] = useState(false);
   const hasMore = useRef(true);
+  // The open project may have been renamed a moment ago, and not be saved yet.
+  const openId = useCanvas(({ workflowId }) => workflowId);
+  const openTitle = useCanvas(({ title }) => title);
 
   /** Loads the list from its start, since projects that were saved meanwhile have moved to the top. */
   const load = async (count: number) => {
@@ -97,7 +101,7 @@ export function RecentProjectsMenu({ close, onNew }: ProjectsMenuProps) {
         {projects.map((summary) => (
           <ProjectRow
             key={summary.id}
-            summary={summary}
+            summary={summary.id === openId ? { ...summary, title: openTitle } : summary}
             onOpen={() => {
               close();
               if (summary.id) project.open(summary.id);
