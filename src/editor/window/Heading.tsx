@@ -18,6 +18,8 @@ interface HeadingProps {
 export function Heading({ title, sourceTitle, sourcePrompt }: HeadingProps) {
   const error = useEdit((edit) => edit.error);
   const chosen = chosenOf(useEditor());
+  // A short prompt is the title as well.
+  const saysMore = sourcePrompt.toLowerCase() !== sourceTitle.toLowerCase();
   return (
     <div className={styles.heading}>
       <input
@@ -33,7 +35,7 @@ export function Heading({ title, sourceTitle, sourcePrompt }: HeadingProps) {
         spellCheck={false}
         autoComplete="off"
       />
-      {sourcePrompt && <p className={styles.prompt}>{sourcePrompt}</p>}
+      {saysMore && <p className={styles.prompt}>{sourcePrompt}</p>}
       <div aria-live="polite">
         {error && (
           <p className={styles.error} data-testid="image-edit-error">

@@ -59,7 +59,9 @@ export function AssetLibraryGrid({ tab, onUse }: { tab: AssetTab; onUse(): void 
           </span>
         )}
         <p>{isLoading ? 'Loading...' : 'No assets found in this category.'}</p>
-        {!isLoading && <small>Right-click a picture and choose “Create Asset” to make one.</small>}
+        {!isLoading && tab !== 'Sound' && (
+          <small>Right-click a picture and choose “Create Asset” to make one.</small>
+        )}
       </div>
     );
   }
