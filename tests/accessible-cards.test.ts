@@ -80,5 +80,5 @@ test('somebody who does not see the cards hears what the keys have done', async 
   await key('Enter');
   await hear('Connected with Image');
   await key('Control+z');
-  await hear('Undo and Redo wait');
+  await find('alert').getByText('Undo and Redo wait').waitFor();
 });
