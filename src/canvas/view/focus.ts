@@ -14,8 +14,12 @@ import { flightTarget, flyTo } from './fly-to.ts';
 
 const NODE_HIGHLIGHT_MS = 1800;
 const CONNECTION_HIGHLIGHT_MS = 2000;
-/** The margin around revealed nodes, for their connectors and titles. */
-const REVEAL_MARGIN = 96;
+/**
+ * The margin around revealed nodes, for their connectors and titles. In a small window it is less, or
+ * each step by keyboard would shrink the cards.
+ */
+const marginIn = ({ left, top, right, bottom }: Box) =>
+  Math.min(96, (right - left) / 6, (bottom - top) / 6);
 /** The room that a node's name takes above it, on the screen. */
 const NAME_ROOM = 32;
 
@@ -78,8 +82,9 @@ export function revealControl(control: Element) {
   const isIn = (box: Box) => x > box.left && x < box.right && y > box.top && y < box.bottom;
   const { surface, overlays, visible } = measureRoom();
   if (isIn(surface) && !overlays.some(isIn)) return;
-  const dx = wayInside(x, x, visible.left, visible.right);
-  flyTo(panViewport(target, dx, wayInside(y, y, visible.top, visible.bottom)));
+  const inner = withoutMargin(visible);
+  const dx = wayInside(x, x, inner.left, inner.right);
+  flyTo(panViewport(target, dx, wayInside(y, y, inner.top, inner.bottom)));
 }
 
 /**
@@ -116,10 +121,11 @@ function viewThatShows(nodes: readonly WorkflowNode[], viewport: Viewport) {
   if (isWithin({ ...box, top: box.top - NAME_ROOM }, visible)) return viewport;
   if (!hasRoomFor(box, visible)) {
     const bounds = getNodesBounds(nodes, indexNodes(canvas.getState().nodes));
-    return fitInView(bounds, visible, viewport.zoom);
+    return fitInView(bounds, visible, viewport.zoom, Math.min(80, marginIn(visible)));
   }
-  const dx = wayInside(box.left, box.right, visible.left, visible.right);
-  return panViewport(viewport, dx, wayInside(box.top, box.bottom, visible.top, visible.bottom));
+  const inner = withoutMargin(visible);
+  const dx = wayInside(box.left, box.right, inner.left, inner.right);
+  return panViewport(viewport, dx, wayInside(box.top, box.bottom, inner.top, inner.bottom));
 }
 
 function boxOnScreen(nodes: readonly WorkflowNode[], viewport: Viewport): Box {
@@ -135,13 +141,24 @@ const isWithin = (box: Box, area: Box) =>
   box.right <= area.right &&
   box.bottom <= area.bottom;
 
-const hasRoomFor = (box: Box, area: Box) =>
-  box.right - box.left + 2 * REVEAL_MARGIN <= area.right - area.left &&
-  box.bottom - box.top + 2 * REVEAL_MARGIN <= area.bottom - area.top;
+const withoutMargin = (area: Box): Box => {
+  const margin = marginIn(area);
+  return {
+    left: area.left + margin,
+    top: area.top + margin,
+    right: area.right - margin,
+    bottom: area.bottom - margin,
+  };
+};
+
+function hasRoomFor(box: Box, area: Box) {
+  const { left, top, right, bottom } = withoutMargin(area);
+  return box.right - box.left <= right - left && box.bottom - box.top <= bottom - top;
+}
 
 /** The shortest move that brings this stretch between the limits. */
 const wayInside = (start: number, end: number, from: number, to: number) =>
-  Math.max(from + REVEAL_MARGIN - start, 0) + Math.min(to - REVEAL_MARGIN - end, 0);
+  Math.max(from - start, 0) + Math.min(to - end, 0);
 
 let highlight: ReturnType<typeof setTimeout> | undefined;
 
