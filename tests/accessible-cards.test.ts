@@ -1,9 +1,9 @@
-import { beforeAll, describe, test } from 'vitest';
+import { beforeAll, describe, expect, test } from 'vitest';
 import { examinePlaces } from './kit/examine-places.ts';
 import { examinedCanvas } from './kit/examined-canvas.ts';
 
 const places = examinePlaces({ settings: { OPENAI_API_KEY: 'sk-1234' } });
-const { find, press, key, open, examine } = places;
+const { running, find, press, key, open, examine } = places;
 const { nodeOf, select, openMenu, inPanel, openCanvas, makePicture, generateOthers } =
   examinedCanvas(places);
 
@@ -81,4 +81,17 @@ test('somebody who does not see the cards hears what the keys have done', async 
   await hear('Connected with Image');
   await key('Control+z');
   await find('alert').getByText('Undo and Redo wait').waitFor();
+});
+
+test('Tab stops at a written card also when it only comes into view', async () => {
+  const { window } = running.application;
+  await window.setViewportSize({ width: 550, height: 350 });
+  const focused = () =>
+    window.evaluate<string | undefined>('document.activeElement.dataset.nodeId');
+  for (let step = 0; (await focused()) !== 'second'; step++) {
+    expect(step).toBeLessThan(40);
+    await key('Tab');
+  }
+  await key('Tab');
+  await expect.poll(focused).toBe('written');
 });

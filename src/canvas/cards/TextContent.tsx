@@ -10,7 +10,7 @@ import { textToImage } from '../actions/text-to-image.ts';
 import { textToVideo } from '../actions/text-to-video.ts';
 import { writeContent } from '../actions/write-content.ts';
 import { writeOnSecondClick } from '../gestures/write-on-second-click.ts';
-import { focusCard } from '../keyboard/card-focus.ts';
+import { focusCard, isReachedByKey } from '../keyboard/card-focus.ts';
 import { CardBody } from './CardBody.tsx';
 import styles from './text-content.module.css';
 
@@ -86,6 +86,8 @@ const focusIfSelected = (field: HTMLTextAreaElement | null) => {
   field?.setSelectionRange(field.value.length, field.value.length);
   if (isTextEntryTarget(document.activeElement)) return;
   const nodeId = field?.closest<HTMLElement>('[data-node-id]')?.dataset.nodeId;
+  // Whoever goes from card to card by keyboard isn't writing yet.
+  if (!nodeId || isReachedByKey(nodeId)) return;
   if (isOnlySelected(canvas.getState(), nodeId)) field?.focus();
 };
 

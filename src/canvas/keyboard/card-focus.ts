@@ -12,6 +12,8 @@ const cards = new Map<string, HTMLElement>();
 let surface: HTMLElement | undefined;
 /** The node that will get the focus as soon as its card is drawn. */
 let awaitedCardId: string | undefined;
+/** The node that the last key has led to. */
+let reachedCardId: string | undefined;
 /** The last pressed key; undefined after a press of the pointer. */
 let lastKey: string | undefined;
 /**
@@ -48,6 +50,9 @@ export function focusedCardId() {
   return id && cards.get(id) === activeElement ? id : undefined;
 }
 
+/** Whether the last key has led to this card, which may be drawn only now. */
+export const isReachedByKey = (id: string) => reachedCardId === id;
+
 function focusCanvas() {
   awaitedCardId = undefined;
   surface?.focus({ preventScroll: true });
@@ -70,6 +75,7 @@ export function continueByKeysAt(id: string) {
 export function goToNode(id: string, others: readonly string[] = []) {
   const node = canvas.getNode(id);
   if (!node) return;
+  reachedCardId = id;
   canvas.select([...others.filter((other) => other !== id), id]);
   revealNodes([node]);
   focusCard(id);
@@ -85,11 +91,13 @@ export function keepFocus(element: HTMLElement) {
   const { signal } = listening;
   const onKey = ({ key }: KeyboardEvent) => {
     lastKey = key;
+    reachedCardId = undefined;
     focusedBeforeLeaving = null;
     if (key === 'Tab') showFocus();
   };
   const onPress = () => {
     lastKey = undefined;
+    reachedCardId = undefined;
     element.removeAttribute('data-led-by-keys');
   };
   const onLeave = () => {
@@ -108,8 +116,9 @@ export function keepFocus(element: HTMLElement) {
   document.addEventListener('focusout', onLoss, { signal });
   element.addEventListener('focusin', follow, { signal });
   element.addEventListener('focusin', showControl, { signal });
-  const unsubscribe = canvas.subscribe(({ openings, selectedNodeIds, viewport }, before) => {
+  const unsubscribe = canvas.subscribe(({ openings, selectedNodeIds, title, viewport }, before) => {
     if (openings !== before.openings) {
+      if (isLedByKeys()) speak(`${title} is open`);
       rememberCard(undefined);
       awaitedCardId = undefined;
       // The menu or panel that opened the project closes first, and its focus would be lost with it.
