@@ -35,6 +35,7 @@ describe('nothing stops anybody beside the assistant', () => {
     'nodes that are to be deleted': async () => {
       await say('sandbox:delete');
       await find('new-agent-generation-approve').waitFor();
+      await find('spoken-news').getByText('Delete node(s)? 1 node.').waitFor();
     },
     'a step that was taken': async () => {
       await open('ask-morly-button', 'new-agent-generation-reject')();

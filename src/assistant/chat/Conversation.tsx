@@ -52,6 +52,8 @@ interface ConversationEntryProps {
   isEarlier?: boolean;
   /** Its text is still growing. Screen readers wait and then read it as a whole. */
   isGrowing?: boolean | undefined;
+  /** Screen readers can read it, but don't read it out when it appears. */
+  isQuiet?: boolean;
   children: ReactNode;
 }
 
@@ -61,6 +63,7 @@ export function ConversationEntry({
   isNew = false,
   isEarlier = false,
   isGrowing = false,
+  isQuiet = false,
   children,
 }: ConversationEntryProps) {
   const entry = useRef<HTMLDivElement>(null);
@@ -81,7 +84,7 @@ export function ConversationEntry({
       ref={entry}
       className={styles.entry}
       // Screen readers shouldn't read out old entries when they are drawn.
-      aria-live={isOld ? 'off' : undefined}
+      aria-live={isOld || isQuiet ? 'off' : undefined}
       aria-busy={isGrowing || undefined}
       data-message-id={messageId}
       data-scroll-anchor={scrollAnchor || undefined}

@@ -1,4 +1,5 @@
 import { Hand } from 'lucide-react';
+import { useEffect, useEffectEvent } from 'react';
 import {
   type AgentToolNodeLabels,
   mergeAgentToolNodeLabels,
@@ -11,6 +12,7 @@ import { countGenerations } from '../../queue/queue-plan.ts';
 import { Button } from '../../ui/button.tsx';
 import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
 import { useSounds } from '../../ui/sounds/use-sounds.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 import type { ToolCard } from '../trace/tool-cards.ts';
 import { approvalTargets } from './approval-targets.ts';
 import styles from './generation-approval-card.module.css';
@@ -49,6 +51,10 @@ export function GenerationApprovalCard({
         nodes.reduce((sum, node) => sum + countGenerations(node), 0),
         'generation',
       );
+  const question = isDeletion ? 'Delete node(s)?' : 'Generation needs approval to run';
+  // The focus stays in the message field, which comes after the answers.
+  const ask = useEffectEvent(() => speak(`${question} ${count}. Shift+Tab leads to the answers.`));
+  useEffect(() => ask(), []);
   const { playClickSound, playHoverSound, stopHoverSound } = useSounds();
   const withSound = (act: () => void) => ({
     onPointerEnter: playHoverSound,
@@ -62,7 +68,7 @@ export function GenerationApprovalCard({
   return (
     <section
       className={styles.card}
-      aria-label={isDeletion ? 'Delete node(s)?' : 'Generation needs approval to run'}
+      aria-label={question}
       data-testid="new-agent-generation-approval"
     >
       <header className={styles.header}>

@@ -105,6 +105,7 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
     <PromptInput
       className={styles.composer}
       tabIndex={-1}
+      aria-label="Next message"
       data-narrow={panelWidth < ROOMY || undefined}
       onSubmit={send}
     >

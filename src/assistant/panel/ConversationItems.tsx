@@ -8,6 +8,7 @@ import { isLive } from '../../queue/queue-job.ts';
 import { Button } from '../../ui/button.tsx';
 import { Notice } from '../../ui/notice.tsx';
 import { openChat } from '../../ui/open-view.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 import { assistant } from '../assistant.ts';
 import { ConversationEntry } from '../chat/Conversation.tsx';
 import { ProgressList } from '../chat/ProgressList.tsx';
@@ -68,6 +69,7 @@ const MessageItem = memo(function MessageItem({
       isNew={isNew}
       isEarlier={isEarlier}
       isGrowing={message.isStreaming}
+      isQuiet={isOwn}
     >
       {isOwn ? (
         <UserMessage message={message} isLast={isLastOwn} />
@@ -116,6 +118,10 @@ function LiveTrace() {
   const isRunning = useConversation((state) => state.isRunning);
   const isDeep = useConversation((state) => state.dazoRedaring);
   const error = useConversation((state) => state.error);
+  // One sentence in place of each step.
+  useEffect(() => {
+    if (isRunning) speak('Morly is working');
+  }, [isRunning]);
   // The list of steps opens when a run begins. After that, the person opens and closes it.
   const [hasRun, setHasRun] = useState(isRunning);
   if (isRunning && !hasRun) setHasRun(true);
@@ -123,7 +129,7 @@ function LiveTrace() {
   return (
     <>
       {steps.length > 0 && (
-        <ConversationEntry messageId="agent-progress">
+        <ConversationEntry messageId="agent-progress" isQuiet>
           <ProgressList key={String(hasRun)} tasks={steps} isLive defaultOpen={isRunning} />
         </ConversationEntry>
       )}
