@@ -7,10 +7,11 @@ import {
   useRef,
   useState,
 } from 'react';
-import { canRunNode } from '../../../shared/workflow-node.ts';
+import { canRunNode, isNodeAtWork } from '../../../shared/workflow-node.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
 import { forgetPromptImprovementFailure } from '../../models/prompt-improvements.ts';
 import { Notice } from '../../ui/notice.tsx';
+import { speak } from '../../ui/spoken-news.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
 import { useDictation } from '../../voice/use-dictation.ts';
 import { VoiceRecorderOverlay } from '../../voice/VoiceRecorderOverlay.tsx';
@@ -100,7 +101,11 @@ export function NodePromptEditor({ id, onSubmit, onImprove }: NodePromptEditorPr
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
       event.preventDefault();
       if (onSubmit) onSubmit();
-      else generateFrom(id, event.currentTarget);
+      else {
+        generateFrom(id, event.currentTarget);
+        const node = canvas.getNode(id);
+        if (node && isNodeAtWork(node)) speak('Generating');
+      }
     } else if (mentions.handleKey(event.key, choose)) event.preventDefault();
     else if (event.key === 'Escape') focusCard(id);
   };

@@ -74,6 +74,9 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
     // biome-ignore lint/a11y: the keys and the buttons below do all that a press beside the picture does.
     <div
       ref={viewer}
+      role="group"
+      aria-label="Media"
+      aria-description={step && 'Arrow keys show the others'}
       className={styles.ground}
       tabIndex={-1}
       data-zoomed={view.zoom > 1 || undefined}

@@ -11,6 +11,7 @@ import { IconButton } from '../../ui/icon-button.tsx';
 import popupStyles from '../../ui/popup.module.css';
 import light from '../../ui/running-light.module.css';
 import { playClickSound, playHoverSound } from '../../ui/sounds/use-sounds.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 import { watchTabToCanvas } from '../../ui/watch-tab-to-canvas.ts';
 import { QueueRow } from './QueueRow.tsx';
 import { findAlert, sortHistory } from './queue-history.ts';
@@ -73,7 +74,10 @@ export function QueueStatusPanel() {
 
 /** Nothing may be left to cancel when the button is pressed twice quickly. */
 const cancelWaiting = () => {
-  if (generationQueue.store.getState().jobs.some(isLive)) generationQueue.cancelQueue();
+  if (generationQueue.store.getState().jobs.some(isLive)) {
+    generationQueue.cancelQueue();
+    speak('The queue is cancelled');
+  }
 };
 
 function QueueHistory({ onClose }: { onClose(): void }) {
@@ -122,7 +126,14 @@ function QueueHistory({ onClose }: { onClose(): void }) {
               {`Generate all ${held.length}`}
             </Button>
           )}
-          <Button testId="queue-cancel-button" onClick={cancelWaiting}>
+          <Button
+            testId="queue-cancel-button"
+            onClick={({ currentTarget }) => {
+              // This button disappears, so the one that closes the list gets the focus.
+              currentTarget.closest('section')?.querySelector('button')?.focus();
+              cancelWaiting();
+            }}
+          >
             Cancel queue
           </Button>
         </footer>
