@@ -1,7 +1,9 @@
 import { type CSSProperties, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
+import unseen from '../../ui/unseen.module.css';
 import { useEdit, useEditor, useView } from '../editor-context.tsx';
 import { type CropRegion, findCrop } from '../model/snapshot.ts';
+import { useSettledText } from '../use-settled-text.ts';
 import { CROP_COLORS } from './crop-edits.ts';
 import { type Corner, createNudging, dragCrop } from './crop-gestures.ts';
 import styles from './crop-overlay.module.css';
@@ -19,6 +21,18 @@ const CROP_HANDLES = [
 const RADIUS_CORNERS = CROP_HANDLES.filter(([place]) => place.length === 2) as [Corner, string][];
 const ARROW_KEYS = 'ArrowLeft ArrowRight ArrowUp ArrowDown';
 
+const percent = (share: number) => `${Math.round(share * 100)}%`;
+
+/** What a screen reader says of a crop when it has changed. */
+const describeCrop = ({ rect, cornerRadius }: CropRegion) =>
+  [
+    `${percent(rect.width)} wide, ${percent(rect.height)} high`,
+    `${percent(rect.x)} from the left, ${percent(rect.y)} from the top`,
+    cornerRadius > 0 && `corner radius ${percent(cornerRadius)}`,
+  ]
+    .filter(Boolean)
+    .join(', ');
+
 /**
  * The crops drawn over the picture. The part outside the chosen crop is darkened; the chosen one has
  * handles.
@@ -35,6 +49,7 @@ export function CropOverlay() {
     })),
   );
   const chosen = findCrop(snapshot, activeCropId);
+  const words = useSettledText(describeCrop(chosen));
   const placeOf = ({ rect, cornerRadius }: CropRegion): CSSProperties => ({
     left: `${rect.x * 100}%`,
     top: `${rect.y * 100}%`,
@@ -74,6 +89,9 @@ export function CropOverlay() {
         height={chosen.rect.height * imageHeight}
         place={placeOf(chosen)}
       />
+      <span role="status" className={unseen.unseen} data-testid="image-edit-crop-words">
+        {words}
+      </span>
     </div>
   );
 }

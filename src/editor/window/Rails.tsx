@@ -5,6 +5,7 @@ import { Spinner } from '../../ui/spinner.tsx';
 import unseen from '../../ui/unseen.module.css';
 import { useEdit, useEditor, useView } from '../editor-context.tsx';
 import { MAX_ZOOM_PERCENT, MIN_ZOOM_PERCENT } from '../model/geometry.ts';
+import { useSettledText } from '../use-settled-text.ts';
 import { placeRail } from '../view-layout.ts';
 import { sampleRailBackdropTone } from './backdrop-theme.ts';
 import { copyEditedImage } from './save-edits.ts';
@@ -151,16 +152,4 @@ function useCopying() {
       if (await copyEditedImage(editor)) setCopies((count) => count + 1);
     },
   };
-}
-
-const ZOOM_READOUT_DEBOUNCE_MS = 250;
-
-/** The text once it has stopped changing, so that screen readers don't read every step of a zoom. */
-function useSettledText(text: string) {
-  const [settled, setSettled] = useState(text);
-  useEffect(() => {
-    const timer = setTimeout(() => setSettled(text), ZOOM_READOUT_DEBOUNCE_MS);
-    return () => clearTimeout(timer);
-  }, [text]);
-  return settled;
 }
