@@ -30,7 +30,10 @@ type SavedNode = WorkflowNode & { resultUrl: string };
 const SPACE_BESIDE_SOURCE = 140;
 const SPACE_BETWEEN = 24;
 
-/** Saves edited pictures to the canvas: in place of the original, or as new nodes beside it. */
+/**
+ * Saves edited pictures to the canvas: in place of the original, or as new nodes beside it. Returns the id
+ * of the first new node.
+ */
 export async function saveEditedImage(
   { node: source, imageUrl, openings }: EditedPicture,
   { dataUrls, title: givenTitle, mode }: Edit,
@@ -53,8 +56,8 @@ export async function saveEditedImage(
   }
   if (canvas.getState().openings !== openings) {
     showNote('Another project is open by now. You find the edited picture in the history.');
-  } else if (mode === 'overwrite' && pictures[0]) overwrite(source, imageUrl, pictures[0]);
-  else place(source, pictures);
+  } else if (mode === 'overwrite' && pictures[0]) return overwrite(source, imageUrl, pictures[0]);
+  else return place(source, pictures);
 }
 
 function overwrite(source: WorkflowNode, imageUrl: string, picture: SavedNode) {
@@ -63,9 +66,8 @@ function overwrite(source: WorkflowNode, imageUrl: string, picture: SavedNode) {
   const nodes = indexNodes(canvas.getState().nodes);
   // While the node is generating, its new result would replace the edited picture.
   if (!node || isNodeAtWork(node) || !findPicture(node, imageUrl)) {
-    place(source, [picture]);
     showNote('The picture has changed meanwhile. The edited one is a new node.');
-    return;
+    return place(source, [picture]);
   }
   const patch = { ...overwritePicture(node, imageUrl, picture, nodes), title: picture.title };
   canvas.edit({ kind: 'patch', id, patch });
@@ -87,4 +89,5 @@ function place(source: WorkflowNode, pictures: readonly SavedNode[]) {
   canvas.edit({ kind: 'add', nodes: placed });
   canvas.select(placed.map(({ id }) => id));
   revealNodes(placed);
+  return placed[0]?.id;
 }

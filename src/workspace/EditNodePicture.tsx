@@ -2,6 +2,7 @@ import { type ComponentType, lazy, Suspense, useEffect } from 'react';
 import { messageOf } from '../../shared/failure.ts';
 import { titleFromPrompt } from '../../shared/node-title.ts';
 import { saveEditedImage } from '../canvas/edited-pictures.ts';
+import { continueByKeysAt } from '../canvas/keyboard/card-focus.ts';
 import type { ImageEditModalProps } from '../editor/window/ImageEditModal.tsx';
 import { showAlert } from '../ui/alerts.tsx';
 import { closeImageEditor, tellPictureEdited, useOpenView } from '../ui/open-view.ts';
@@ -48,8 +49,10 @@ export function EditNodePicture() {
         onEdited={tellPictureEdited}
         onClose={closeImageEditor}
         onSave={async (edited) => {
-          await saveEditedImage(shown, edited);
+          const newNodeId = await saveEditedImage(shown, edited);
           closeImageEditor();
+          // The closing window first gives the focus back to the card from which it was opened.
+          if (newNodeId) setTimeout(() => continueByKeysAt(newNodeId));
         }}
       />
     </Suspense>
