@@ -61,6 +61,9 @@ export function reserveCalloutCode(state: CalloutState, code: string | undefined
   if (!parsed) return state;
   const { stem, suffix } = parsed;
   const cursor = state.calloutSuffixCursor;
+  const isReserved =
+    stem < state.nextCalloutNumber && calloutSuffixOrdinal(suffix) < (cursor[stem] ?? 1);
+  if (isReserved) return state;
   return {
     nextCalloutNumber: Math.max(state.nextCalloutNumber, stem + 1),
     calloutSuffixCursor: suffix
@@ -74,18 +77,22 @@ export const allocateIndependentCode = (state: CalloutState) => ({
   state: { ...state, nextCalloutNumber: state.nextCalloutNumber + 1 },
 });
 
-/** The code for a copy: the original's number with the next suffix. */
-export function allocateDuplicateCode(state: CalloutState, source: string) {
+/**
+ * The code for a copy: the original's number with the next suffix. Changes the cursor, so that the next
+ * copy gets another one.
+ */
+function takeDuplicateCode(cursor: Record<string, number>, source: string) {
   const parsed = parseCalloutCode(source);
   if (!parsed) throw new Error(`Invalid source callout code: ${source}`);
-  const ordinal = state.calloutSuffixCursor[parsed.stem] ?? 1;
-  return {
-    code: formatCalloutCode(parsed.stem, calloutSuffixForOrdinal(ordinal)),
-    state: {
-      ...state,
-      calloutSuffixCursor: { ...state.calloutSuffixCursor, [parsed.stem]: ordinal + 1 },
-    },
-  };
+  const ordinal = cursor[parsed.stem] ?? 1;
+  cursor[parsed.stem] = ordinal + 1;
+  return formatCalloutCode(parsed.stem, calloutSuffixForOrdinal(ordinal));
+}
+
+export function allocateDuplicateCode(state: CalloutState, source: string) {
+  const calloutSuffixCursor = { ...state.calloutSuffixCursor };
+  const code = takeDuplicateCode(calloutSuffixCursor, source);
+  return { code, state: { ...state, calloutSuffixCursor } };
 }
 
 /** Gives codes to nodes without one, avoiding all codes that are in use. */
@@ -116,11 +123,10 @@ export function assignDuplicateCodes(
   if (nodes.length !== sourceCodes.length) {
     throw new Error('Duplicate callout assignment requires one source code per node');
   }
-  let next = state;
-  const coded = nodes.map((node, index) => {
-    const { code, state: after } = allocateDuplicateCode(next, sourceCodes[index] as string);
-    next = after;
-    return { ...node, calloutCode: code };
-  });
-  return { nodes: coded, state: next };
+  const calloutSuffixCursor = { ...state.calloutSuffixCursor };
+  const coded = nodes.map((node, index) => ({
+    ...node,
+    calloutCode: takeDuplicateCode(calloutSuffixCursor, sourceCodes[index] as string),
+  }));
+  return { nodes: coded, state: { ...state, calloutSuffixCursor } };
 }
