@@ -30,7 +30,7 @@ interface AppendableProps {
 /** The references of a category, one of which is chosen to get another picture. */
 export const Appendable = ({ category, assets, chosenId, onChoose }: AppendableProps) => (
   <>
-    Append to existing asset
+    <span className={styles.choicesName}>Append to existing asset</span>
     {assets.length === 0 ? (
       <small>
         No {category.toLowerCase()} assets can accept more images. Create a new asset instead.
