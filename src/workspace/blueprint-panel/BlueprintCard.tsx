@@ -62,7 +62,7 @@ export function BlueprintCard({ blueprint }: { blueprint: ListedBlueprint }) {
           {isSaving && <Spinner size={20} />}
         </span>
         <span className={styles.words}>
-          <strong>{name}</strong>
+          <strong title={name}>{name}</strong>
           <small>
             {isSaving ? 'Saving...' : countWithNoun(nodeCount, 'node')}
             {sourceGroupLabel && sourceGroupLabel !== name && ` • ${sourceGroupLabel}`}
