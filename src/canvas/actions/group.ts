@@ -2,6 +2,7 @@ import type { GroupAlignment } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getCommonGroup, NEW_GROUP_LABEL } from '../../document/places/groups.ts';
 import { canvas } from '../../document/store.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 import type { CanvasAction } from './action.ts';
 
 const groupOf = (nodeIds: readonly string[]) => {
@@ -25,6 +26,7 @@ export const groupNodes: CanvasAction = {
       },
     });
     canvas.select(nodeIds);
+    speak('Grouped');
   },
 };
 
@@ -34,7 +36,9 @@ export const ungroupNodes: CanvasAction = {
   isAvailable: ({ nodeIds }) => groupOf(nodeIds) !== undefined,
   run({ nodeIds }) {
     const group = groupOf(nodeIds);
-    if (group) canvas.edit({ kind: 'ungroup', id: group.id });
+    if (!group) return;
+    canvas.edit({ kind: 'ungroup', id: group.id });
+    speak('Ungrouped');
   },
 };
 

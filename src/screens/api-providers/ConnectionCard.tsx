@@ -1,4 +1,4 @@
-import { CircleAlert, ExternalLink, Trash2 } from 'lucide-react';
+import { Check, CircleAlert, ExternalLink, Trash2 } from 'lucide-react';
 import { type ReactNode, useEffect, useRef } from 'react';
 import type { ProviderDefinition } from '../../../shared/providers.ts';
 import { IconButton, IconLink } from '../../ui/icon-button.tsx';
@@ -7,13 +7,17 @@ import styles from './api-providers.module.css';
 
 interface ConnectionCardProps {
   provider: ProviderDefinition;
-  /** Shown at the right end of the heading. */
-  mark?: ReactNode;
+  isConnected?: boolean;
   isChecking: boolean;
   children: ReactNode;
 }
 
-export function ConnectionCard({ provider, mark, isChecking, children }: ConnectionCardProps) {
+export function ConnectionCard({
+  provider,
+  isConnected = false,
+  isChecking,
+  children,
+}: ConnectionCardProps) {
   const card = useRef<HTMLElement>(null);
   const wasChecking = useRef(isChecking);
   useEffect(() => {
@@ -32,6 +36,7 @@ export function ConnectionCard({ provider, mark, isChecking, children }: Connect
       tabIndex={-1}
       className={styles.card}
       aria-label={name}
+      aria-description={isConnected ? 'Connected' : undefined}
       data-testid={`api-provider-connection-${id}`}
     >
       <header className={styles.cardHeader}>
@@ -45,7 +50,11 @@ export function ConnectionCard({ provider, mark, isChecking, children }: Connect
         >
           <ExternalLink size={13} aria-hidden />
         </IconLink>
-        {mark}
+        {isConnected && (
+          <span className={styles.done}>
+            <Check size={13} aria-hidden /> Connected
+          </span>
+        )}
       </header>
       {children}
     </article>

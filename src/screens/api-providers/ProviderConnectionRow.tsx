@@ -1,8 +1,6 @@
-import { Check } from 'lucide-react';
 import type { ProviderDefinition } from '../../../shared/providers.ts';
 import { deleteProvider } from '../../providers/provider-keys.ts';
 import type { ProviderKeyState } from '../../providers/provider-status.ts';
-import styles from './api-providers.module.css';
 import { ConnectionCard, MaskedKey, ProviderTrouble, SavedCredential } from './ConnectionCard.tsx';
 import { KeyForm } from './KeyForm.tsx';
 import { ProviderBalance } from './ProviderBalance.tsx';
@@ -19,17 +17,7 @@ export function ProviderConnectionRow({ provider, state }: ConnectionRowProps) {
   const isChecking = status === 'validating';
   const troubleId = `api-provider-error-${id}`;
   return (
-    <ConnectionCard
-      provider={provider}
-      isChecking={isChecking}
-      mark={
-        isConnected && (
-          <span className={styles.done}>
-            <Check size={13} aria-hidden /> Connected
-          </span>
-        )
-      }
-    >
+    <ConnectionCard provider={provider} isConnected={isConnected} isChecking={isChecking}>
       {isConnected ? (
         <SavedCredential
           removal={`Delete ${name} key`}

@@ -88,7 +88,7 @@ function ProviderCard({ id, state, view }: ProviderCardProps) {
             {view.isLoading ? <Spinner size={14} /> : <RefreshCw size={14} aria-hidden />}
           </IconButton>
           {/* Only an answer that the person has asked for is announced. */}
-          <div aria-live={isAsked ? 'polite' : 'off'}>
+          <div aria-live={isAsked ? 'polite' : 'off'} aria-atomic>
             {view.error ? (
               <p className={settings.trouble}>
                 {view.error}
