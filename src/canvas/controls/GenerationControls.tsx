@@ -9,7 +9,6 @@ import { adjustPromptToModel, canImprovePrompt, improvePrompt } from '../actions
 import styles from './controls.module.css';
 import { ErrorReport } from './ErrorReport.tsx';
 import { generateFrom } from './generate-from.ts';
-import { movePanelNow } from './move-panel-now.ts';
 import { NodeModelPicker } from './NodeModelPicker.tsx';
 import { NodeNotice } from './NodeNotice.tsx';
 import { NodePromptEditor } from './NodePromptEditor.tsx';
@@ -67,10 +66,7 @@ export function GenerationControls(props: GenerationControlsProps) {
             title={generationBlocked ? USE_EXAMPLE_PROMPT : 'Generate'}
             disabled={generationBlocked}
             icon={<Play size={13} fill="currentColor" />}
-            onClick={(press) => {
-              movePanelNow(press);
-              generateFrom(id, press.currentTarget);
-            }}
+            onClick={({ currentTarget }) => generateFrom(id, currentTarget)}
           >
             Generate
           </Button>
