@@ -150,7 +150,7 @@ test('a newcomer is led from an empty canvas to a film and its reward', async ()
   await expect.poll(() => find('canvas-node').count()).toBe(3);
   await find('toolbar-blueprint').click();
   await find('blueprint-panel').getByText('Chrome Hummingbird Motion').click(PATIENCE);
-  await window.getByText('Click to place blueprint').waitFor();
+  await find('blueprint-ghost-hint').getByText('Click to place blueprint').waitFor();
   await window.mouse.click(700, 400);
   await window.getByText('Gentle orbit', { exact: true }).click();
   // Everybody can film with it as it is.
