@@ -1,4 +1,12 @@
-import { AudioLines, Link, type LucideIcon, Scissors, TextInitial } from 'lucide-react';
+import {
+  AudioLines,
+  Image,
+  Link,
+  type LucideIcon,
+  Scissors,
+  TextInitial,
+  Video,
+} from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { NodeType } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
@@ -26,6 +34,8 @@ const signs: Partial<Record<NodeType, LucideIcon>> = {
   'Audio Trim': AudioLines,
   'Video Trim': Scissors,
   Text: TextInitial,
+  Image,
+  Video,
   Link,
 };
 
