@@ -13,6 +13,7 @@ import { MAX_ASSET_UPLOAD_BYTES } from '../shared/media-types.ts';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
 import { runApplication } from './kit/run-application.ts';
+import { traceEvents } from './kit/trace.ts';
 
 const PATIENCE = { timeout: 30_000 };
 const running = runApplication({ isShared: true, isSignedIn: true });
@@ -95,19 +96,22 @@ test('twenty files of all kinds are chosen at once; what can’t be used says wh
   await expect.poll(undo).toBe(0);
 }, 60_000);
 
+interface TaskEvent {
+  name: string;
+  tid: number;
+  tdur?: number;
+  args: { name?: string };
+}
+
 /** What the page has computed longest without a break, in ms: however busy the machine is. */
 async function longestTask(during: () => Promise<void>) {
-  const { window } = running.application;
-  const browser = window.context().browser()!;
-  // Without "-*", many other events would be recorded as well.
-  const categories = ['-*', 'disabled-by-default-devtools.timeline'];
-  await browser.startTracing(window, { categories });
-  await during();
-  const { traceEvents } = JSON.parse(String(await browser.stopTracing())) as {
-    traceEvents: { name: string; tid: number; tdur?: number; args: { name?: string } }[];
-  };
-  const main = traceEvents.find(({ args }) => args.name === 'CrRendererMain')!;
-  const tasks = traceEvents.filter(({ name, tid }) => name === 'RunTask' && tid === main.tid);
+  const events = await traceEvents<TaskEvent>(
+    running.application.window,
+    'disabled-by-default-devtools.timeline',
+    during,
+  );
+  const main = events.find(({ args }) => args.name === 'CrRendererMain')!;
+  const tasks = events.filter(({ name, tid }) => name === 'RunTask' && tid === main.tid);
   expect(tasks.length).toBeGreaterThan(0);
   return Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000;
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { runApplication } from './kit/run-application.ts';
+import { traceEvents } from './kit/trace.ts';
 
 const running = runApplication({ isShared: true, isSignedIn: true });
 
@@ -99,15 +100,6 @@ test('where the system sets the colours, the chosen tab still differs from the o
 
 test('a card that appears has the browser style it alone, and not all others again', async () => {
   const { window } = running.application;
-  const session = await window.context().browser()!.newBrowserCDPSession();
-  const styled: number[] = [];
-  session.on('Tracing.dataCollected', ({ value }) => {
-    for (const { name, args } of value as never as StyleEvent[]) {
-      if (name === 'UpdateLayoutTree') styled.push(args.elementCount);
-    }
-  });
-  const complete = new Promise((done) => session.once('Tracing.tracingComplete', done));
-  const traceConfig = { includedCategories: ['devtools.timeline'], excludedCategories: ['*'] };
   const addCopies = (count: number) =>
     window.evaluate(`(() => {
       const card = document.querySelector('[data-testid="canvas-node"]');
@@ -119,11 +111,10 @@ test('a card that appears has the browser style it alone, and not all others aga
       document.body.offsetWidth;
     })()`);
   await addCopies(50);
-  await session.send('Tracing.start', { traceConfig });
-  await addCopies(1);
-  await session.send('Tracing.end');
-  await complete;
-  await session.detach();
+  const events = await traceEvents<StyleEvent>(window, 'devtools.timeline', () => addCopies(1));
+  const styled = events.flatMap(({ name, args }) =>
+    name === 'UpdateLayoutTree' ? args.elementCount : [],
+  );
   const inCard = await find('canvas-node').first().locator('*').count();
   expect(Math.max(...styled)).toBeGreaterThan(inCard);
   expect(Math.max(...styled)).toBeLessThan(inCard + 50);

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
+import { traceEvents } from '../kit/trace.ts';
 
 interface Mark {
-  cat: string;
   name: string;
   /** The processor time that its thread has used, in microseconds. */
   tts: number;
@@ -19,19 +19,10 @@ const STEPS = 120;
  * draws in software on machines without a graphics card, or for other programs.
  */
 export async function traceFrames(window: Page, gesture: string): Promise<number[]> {
-  const session = await window.context().browser()!.newBrowserCDPSession();
-  const marks: Mark[] = [];
-  session.on('Tracing.dataCollected', ({ value }) => {
-    for (const event of value as never as Mark[]) if (event.name === FRAME) marks.push(event);
-  });
-  await session.send('Tracing.start', {
-    traceConfig: { includedCategories: ['blink.user_timing'], excludedCategories: ['*'] },
-  });
-  await window.evaluate(scriptOf(gesture));
-  const complete = new Promise((done) => session.once('Tracing.tracingComplete', done));
-  await session.send('Tracing.end');
-  await complete;
-  await session.detach();
+  const events = await traceEvents<Mark>(window, 'blink.user_timing', () =>
+    window.evaluate(scriptOf(gesture)),
+  );
+  const marks = events.filter(({ name }) => name === FRAME);
   const times = marks.map(({ tts }) => tts / 1000).sort((a, b) => a - b);
   return times.slice(1).map((time, i) => time - (times[i] as number));
 }
