@@ -4,6 +4,7 @@ import { useNodeField } from '../../document/store.ts';
 import { PromptInputButton } from '../../ui/prompt-input/prompt-input.tsx';
 import light from '../../ui/running-light.module.css';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
+import { whileBusy } from '../../ui/while-busy.ts';
 import editor from './prompt-editor.module.css';
 
 const IMPROVE_LOADING_STEPS = [
@@ -28,9 +29,7 @@ export function ImproveButton({ id, isBusy, onImprove }: ImproveButtonProps) {
           aria-label="Improve prompt"
           aria-pressed={isImproved}
           data-testid="node-improve-prompt"
-          // A disabled button would lose the focus.
-          aria-disabled={isBusy}
-          onClick={isBusy ? undefined : onImprove}
+          {...whileBusy(isBusy, onImprove)}
         >
           <Sparkle size={14} fill={isImproved ? 'currentColor' : 'none'} />
         </PromptInputButton>

@@ -5,6 +5,7 @@ import { createWindowStore } from '../../../backend/kept-for-account.ts';
 import { checkForUpdates, readUpdaterState, useUpdater } from '../../../backend/updater.ts';
 import { Button } from '../../../ui/button.tsx';
 import bars from '../../../ui/progress.module.css';
+import { whileBusy } from '../../../ui/while-busy.ts';
 import { restart } from '../../../workflow/restart.ts';
 import { closeSettings } from '../open-state.ts';
 import settings from '../settings.module.css';
@@ -91,9 +92,7 @@ function UpdaterControls() {
       <Button
         testId="check-for-updates"
         disabled={!enabled || status === 'downloading'}
-        // A disabled button would lose the focus.
-        aria-disabled={status === 'checking'}
-        onClick={() => status === 'checking' || checkForUpdates()}
+        {...whileBusy(status === 'checking', checkForUpdates)}
       >
         {status === 'checking' ? 'Checking…' : 'Check for Updates'}
       </Button>
