@@ -114,8 +114,7 @@ test('somebody without a mouse signs up, makes a clip of a picture and keeps it'
   await press('Tab', 'Image models: Image Lite');
   await press('Enter', /^Morlavex/);
   await press('ArrowRight', 'Image Lite');
-  await press('Escape', /^Morlavex/);
-  await press('Enter', 'Image Lite');
+  await press('Escape Enter', 'Image Lite');
   await press('ArrowUp', 'Image');
   await press('Enter', 'Image models: Image');
   await tabTo(/^Number of variations/);

@@ -1,5 +1,6 @@
 import {
   type ComponentProps,
+  Fragment,
   type KeyboardEvent,
   type ReactNode,
   useId,
@@ -41,12 +42,14 @@ export function MenuButton({
   const id = useId();
   const anchor = `--menu-${id.replace(/\W/g, '')}`;
   const menu = useRef<HTMLDivElement>(null);
-  const [isOpen, setOpen] = useState(false);
+  // The browser leaves out the "closed" of a menu that is opened again at once: openings are counted.
+  const [opening, setOpening] = useState(0);
   const isByKeys = useRef(false);
   useLayoutEffect(() => {
     const isTaken = menu.current?.contains(document.activeElement);
-    if (isOpen && isByKeys.current && !isTaken) entriesOf(menu.current!)[0]?.focus();
-  }, [isOpen]);
+    if (opening > 0 && isByKeys.current && !isTaken) entriesOf(menu.current!)[0]?.focus();
+  }, [opening]);
+  const isOpen = opening > 0;
   return (
     <>
       <button
@@ -92,12 +95,12 @@ export function MenuButton({
         onToggle={({ target, currentTarget, newState }) => {
           // React also passes on the events of menus inside this one.
           if (target !== currentTarget) return;
-          setOpen(newState === 'open');
+          setOpening((now) => (newState === 'open' ? now + 1 : 0));
           onOpenChange?.(newState === 'open');
         }}
         onKeyDown={moveFocus}
       >
-        {isOpen && children(() => menu.current?.hidePopover())}
+        {isOpen && <Fragment key={opening}>{children(() => menu.current?.hidePopover())}</Fragment>}
       </div>
     </>
   );
