@@ -31,8 +31,11 @@ const SYSTEM_SENTENCES: Record<string, string> = {
   UND_ERR_SOCKET: UNREACHABLE,
 };
 
-/** The system's error codes that correspond to the database's error numbers. */
-const DATABASE_CODES: Record<number, string> = { 8: 'EROFS', 13: 'ENOSPC' };
+/**
+ * The system's error codes that correspond to the database's error numbers. The last one means that the file
+ * of an open database has gone.
+ */
+const DATABASE_CODES: Record<number, string> = { 8: 'EROFS', 13: 'ENOSPC', 1032: 'ENOTDIR' };
 
 /** The system's error code, if this computer or its network has caused the error. */
 export function systemCodeOf(thrown: unknown): string | undefined {
@@ -40,7 +43,7 @@ export function systemCodeOf(thrown: unknown): string | undefined {
   // Node reports this code when a folder can't be created on a read-only disk.
   if (code === 'ENOENT' && syscall === 'mkdir') return 'EROFS';
   if (code === 'ENOENT' && syscall === 'scandir') return 'ENOTDIR';
-  const name = DATABASE_CODES[Number(errcode) & 0xff] ?? code;
+  const name = DATABASE_CODES[Number(errcode)] ?? DATABASE_CODES[Number(errcode) & 0xff] ?? code;
   if (typeof name === 'string' && Object.hasOwn(SYSTEM_SENTENCES, name)) return name;
   return cause === undefined || cause === thrown ? undefined : systemCodeOf(cause);
 }

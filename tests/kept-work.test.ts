@@ -1,8 +1,10 @@
-import { readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { picturePath } from './fixtures/pictures.ts';
 import { startApplication, submissions } from './kit/application.ts';
+import { countRequests } from './kit/count-requests.ts';
+import { holdAnswers } from './kit/hold-answers.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 
@@ -142,4 +144,32 @@ test('a library that can’t be read isn’t shown as an empty one', async () =>
   }
   await window.getByTestId('history-items').getByTestId('read-list-again').click();
   await window.getByText('No images found').waitFor();
+}, 120_000);
+
+test('a library that was moved away is not begun anew: words and a paid picture wait for it', async () => {
+  const { application, profile } = running;
+  const { window } = application;
+  const library = profile.libraryDir;
+  const order = 'POST /v1/images/generations';
+  const answer = await holdAnswers(profile.gateway, order);
+  await describe('A fox by the sea');
+  await window.getByTestId('node-generate-button').click();
+  await expect.poll(() => countRequests(profile.gateway, order)).toBe(1);
+  await window.getByText('Saved', { exact: true }).waitFor();
+
+  renameSync(library, `${library}-away`);
+  await answer();
+  await window.getByTestId('generation-loader').getByText('Waiting for the disk').waitFor();
+  await window.getByTestId('topbar-title').dblclick();
+  await window.getByTestId('topbar-title-input').fill('By the sea');
+  await window.getByTestId('toolbar-history').click();
+  await window.getByText('Your images could not be read.').waitFor();
+  await window.getByTestId('save-trouble').getByText('put the folder back').waitFor();
+  expect(existsSync(library)).toBe(false);
+
+  renameSync(`${library}-away`, library);
+  await window.getByRole('img', { name: 'Generated' }).waitFor();
+  await window.getByTestId('save-trouble').waitFor({ state: 'detached' });
+  const [name = ''] = projectFiles();
+  expect(readFileSync(join(workflows(), name), 'utf8')).toContain('By the sea');
 }, 120_000);

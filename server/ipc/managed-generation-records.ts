@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs';
 import { join } from 'node:path';
 import type { SQLInputValue } from 'node:sqlite';
 import type {
@@ -9,6 +8,7 @@ import type {
 } from '../../shared/managed-generations.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../shared/services/paid-request.ts';
 import { openWithRecovery } from '../db/database-file.ts';
+import { makeFolder } from '../utils/files.ts';
 import { type LivingProcesses, NO_OTHER_PROCESS } from '../utils/living-processes.ts';
 
 export type ManagedGenerationRecords = ReturnType<typeof openManagedGenerationRecords>;
@@ -44,7 +44,7 @@ export function openManagedGenerationRecords(
   processes: LivingProcesses = NO_OTHER_PROCESS,
 ) {
   const backupsDir = join(libraryDir, 'backups');
-  mkdirSync(backupsDir, { recursive: true });
+  makeFolder(backupsDir);
   const db = openWithRecovery(join(libraryDir, 'managed-generations.db'), backupsDir);
   db.exec(SCHEMA);
   const columns = db.prepare('PRAGMA table_info(managed_generations)').all();

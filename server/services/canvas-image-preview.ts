@@ -1,9 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { mkdir, readdir, realpath, rename, rm, stat, unlink } from 'node:fs/promises';
+import { readdir, realpath, rename, rm, stat, unlink } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
 import { CANVAS_IMAGE_PREVIEW_WIDTHS } from '../../shared/canvas-image-preview.ts';
 import { messageOf } from '../../shared/failure.ts';
 import { isInside } from '../utils/file-inside.ts';
+import { makeFolder } from '../utils/files.ts';
 import { limitConcurrency } from '../utils/limit-concurrency.ts';
 import { openPicture } from '../utils/pictures.ts';
 import { findLibraryMedia } from './library/library-media.ts';
@@ -96,7 +97,7 @@ async function makePreview(source: string, preview: string, width: number) {
   }
 
   const cache = dirname(preview);
-  await mkdir(cache, { recursive: true });
+  makeFolder(cache);
   const temporary = `${preview}.${process.pid}.${randomUUID()}.tmp`;
   try {
     await picture

@@ -1,6 +1,7 @@
 import {
   closeSync,
   copyFileSync,
+  existsSync,
   fsyncSync,
   mkdirSync,
   openSync,
@@ -14,6 +15,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import { systemFailure } from '../../shared/failure-text.ts';
+import { isInside } from './file-inside.ts';
 
 const OWNER_ONLY = 0o600;
 let written = 0;
@@ -27,7 +29,7 @@ export function writeFileAtomic(
   content: string | Uint8Array,
   { secret = false } = {},
 ) {
-  mkdirSync(dirname(path), { recursive: true });
+  makeFolder(dirname(path));
   const temporary = `${path}.${process.pid}-${++written}.tmp`;
   try {
     writeFileSync(temporary, content, { flag: 'wx', mode: secret ? OWNER_ONLY : undefined });
@@ -35,6 +37,23 @@ export function writeFileAtomic(
   } catch (error) {
     rmSync(temporary, { force: true });
     throw withReadableMessage(error);
+  }
+}
+
+/**
+ * Creates a folder and those above it, except for the library. If that has gone while Morlavex runs, it was
+ * moved or its disk was disconnected, and whatever went into a new one would be missing once it is back.
+ */
+export function makeFolder(path: string) {
+  requireLibraryOf(path);
+  mkdirSync(path, { recursive: true });
+}
+
+/** Throws if the path is in the library, and the library is no longer there. */
+export function requireLibraryOf(path: string) {
+  const library = process.env.LIBRARY_DIR?.trim();
+  if (library && isInside(library, resolve(path)) && !existsSync(library)) {
+    throw systemFailure('ENOTDIR');
   }
 }
 
@@ -171,7 +190,7 @@ const held = new Set<string>();
 export function withFolderLock<Result>(folder: string, change: () => Result): Result {
   const path = resolve(folder);
   if (held.has(path)) return change();
-  mkdirSync(path, { recursive: true });
+  makeFolder(path);
   // Opened anew each time: an open file would keep locking a folder that was moved or replaced.
   const lock = new DatabaseSync(join(path, '.lock'), { timeout: LOCK_WAIT_MS });
   try {

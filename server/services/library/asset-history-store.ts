@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { existsSync, rmSync, statSync } from 'node:fs';
-import { copyFile, mkdir, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { copyFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import { stringOf, timeTextOf } from '../../../shared/fields.ts';
@@ -18,7 +18,7 @@ import {
   MAX_ASSET_UPLOAD_BYTES,
 } from '../../../shared/media-types.ts';
 import { readDataUrl } from '../../utils/data-url.ts';
-import { moveFile, withFolderLock, withReadableMessage } from '../../utils/files.ts';
+import { makeFolder, moveFile, withFolderLock, withReadableMessage } from '../../utils/files.ts';
 import { documentPath } from './document-folder.ts';
 import { mediaIdForTask } from './library-paths.ts';
 import { listSidecars, readIfSound, UNFINISHED, writeSidecar } from './library-sidecar.ts';
@@ -147,7 +147,7 @@ async function saveMedia(media: NewMedia, fill: (path: string) => Promise<void>)
   const folder = join(media.targetDir, UNFINISHED + randomUUID());
   const received = join(folder, 'received');
   try {
-    await mkdir(folder, { recursive: true });
+    makeFolder(folder);
     await fill(received);
     const { path, extension } = media.isPaid
       ? { path: received, extension: await extensionOfPaid(received, media) }

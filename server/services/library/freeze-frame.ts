@@ -1,4 +1,3 @@
-import { mkdirSync } from 'node:fs';
 import { mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -6,6 +5,7 @@ import { Failure } from '../../../shared/failure.ts';
 import type { FrozenFrame } from '../../../shared/library-documents.ts';
 import { isFFmpegAvailable, readFrameTimes, readRecording, runFFmpeg } from '../../utils/ffmpeg.ts';
 import { findFileInside } from '../../utils/file-inside.ts';
+import { makeFolder } from '../../utils/files.ts';
 import { installAdvice } from '../../utils/installed-programs.ts';
 import { openPicture } from '../../utils/pictures.ts';
 import { saveBufferToFile } from './library-paths.ts';
@@ -46,7 +46,7 @@ export async function extractVideoFrameToLibrary({
   }
   const { frame, time } = await takeFrame(video, wanted);
 
-  mkdirSync(imagesDir, { recursive: true });
+  makeFolder(imagesDir);
   const node = `${nodeId ?? ''}`.trim().replace(/[^\w-]/g, '_');
   const { id, filename, url } = saveBufferToFile(
     frame,

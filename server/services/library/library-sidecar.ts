@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { textOf } from '../../../shared/fields.ts';
 import type { LibrarySidecar } from '../../../shared/library-documents.ts';
-import { unlessMissing, withFolderLock, writeJson } from '../../utils/files.ts';
+import { requireLibraryOf, unlessMissing, withFolderLock, writeJson } from '../../utils/files.ts';
 import { documentPath, readDocument } from './document-folder.ts';
 
 /**
@@ -56,6 +56,7 @@ export function listSidecars(folder: string): readonly string[] {
 }
 
 function findSidecars(folder: string): string[] {
+  requireLibraryOf(folder);
   const files = unlessMissing(() => readdirSync(folder)) ?? [];
   const times = readTimes(folder);
   const found: [id: string, time: number][] = [];

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import { readDataUrl, splitDataUrl } from '../../utils/data-url.ts';
+import { makeFolder } from '../../utils/files.ts';
 import { randomToken, resolveLibraryFilePath } from '../library/library-paths.ts';
 import { UNFINISHED } from '../library/library-sidecar.ts';
 import { IMAGE_URL } from '../library/library-store.ts';
@@ -28,7 +29,7 @@ export const buildAssetPublicUrl = ({ category, id }: Owner, filename: string) =
 
 async function folderOf(libraryAssetsDir: string, { category, id }: Owner) {
   const folder = join(libraryAssetsDir, category, id);
-  await mkdir(folder, { recursive: true });
+  makeFolder(folder);
   return folder;
 }
 

@@ -1,11 +1,11 @@
 import { createHash } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
-import { mkdir, readFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { writeBeforeOrder } from '../../db/write-before-order.ts';
-import { withFolderLock, writeFileAtomic } from '../../utils/files.ts';
+import { makeFolder, withFolderLock, writeFileAtomic } from '../../utils/files.ts';
 import { tryToLock } from '../../utils/living-processes.ts';
 import { requireRoomForPicture } from '../library/room-for-picture.ts';
 
@@ -77,7 +77,7 @@ export async function payForPicture({ libraryAssetsDir, wish, order }: PaidPictu
 }
 
 async function requireRoom(folder: string) {
-  await mkdir(folder, { recursive: true });
+  makeFolder(folder);
   await requireRoomForPicture(folder, ROOM).catch((error) =>
     writeBeforeOrder(() => {
       throw error;
