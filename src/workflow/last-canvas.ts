@@ -2,13 +2,15 @@ import { pause } from '../../shared/pause.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import type { Canvas } from '../document/store.ts';
 import { wholeCanvas } from './draft.ts';
-import { getLastWorkflowId } from './last-project.ts';
+import { clearLastWorkflowId, getLastWorkflowId } from './last-project.ts';
 import type { OpenCanvas } from './open-canvas.ts';
 import { isAway, isDamaged, type ProjectLibrary } from './project-library.ts';
 import type { StoredProjects } from './stored-projects.ts';
 
 const IS_DAMAGED =
   'The file of your last project is damaged. It was left as it is: put a backup in its place, or delete it in the list of projects.';
+const IS_GONE =
+  'Your last project is no longer in the library. If its folder was moved, put it back and start Morlavex again.';
 const IS_IN_LIST =
   'You began here before your last project was open. It is in the list of projects.';
 const COMES_BACK =
@@ -76,6 +78,10 @@ export function createLastCanvas(
       if (isOpen) break;
     }
     if (isLastDamaged && isAwaited()) tell(IS_DAMAGED);
+    else if (last && recent.length === 0 && isAwaited()) {
+      clearLastWorkflowId(accountId);
+      tell(IS_GONE);
+    }
     if (!isOpen && (isLastDamaged || recent.length > 0)) {
       throw new Error('The most recent workflow could not be restored');
     }

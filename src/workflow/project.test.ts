@@ -208,6 +208,18 @@ test('a damaged last project is told of, and the next one opens', async () => {
   expect(tell).toHaveBeenCalledWith(expect.stringContaining('your last project is damaged'));
 });
 
+test('a library that has gone since is missed once', async () => {
+  const { library, projects } = createLibrary();
+  const before = openWindow(library);
+  await before.project.switchAccount('ada');
+  before.draw('a');
+  await before.project.save();
+  projects.clear();
+  const tell = vi.fn();
+  for (const _start of [1, 2]) await openWindow(library, tell).project.switchAccount('ada');
+  expect(tell.mock.calls).toEqual([[expect.stringContaining('no longer in the library')]]);
+});
+
 test('what was drawn is saved before another canvas opens, and comes back with its project', async () => {
   const { library, nth } = createLibrary();
   const { canvas, project, draw, shown } = openWindow(library);
