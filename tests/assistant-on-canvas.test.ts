@@ -2,7 +2,9 @@ import { beforeAll, expect, test } from 'vitest';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { picturePath } from './fixtures/pictures.ts';
 import { askShell } from './kit/ask-shell.ts';
+import { holdAnswers } from './kit/hold-answers.ts';
 import { makeNode } from './kit/make-node.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { openProject } from './kit/open-project.ts';
 import { runApplication } from './kit/run-application.ts';
 
@@ -73,7 +75,8 @@ test('how a run went is copied for a report', async () => {
   expect(JSON.parse(await copied()).nodes).toMatchObject([{ id: 'lake', title: 'Lake' }]);
 });
 
-test('a picture is put into words, at the second try', async () => {
+test('a picture is put into words, at the second try, also while another project is open', async () => {
+  const { window } = running.application;
   await fetch(`${running.profile.gateway.url}/sandbox/faults`, {
     method: 'POST',
     body: JSON.stringify({ route: 'POST /chat/completions', status: 429 }),
@@ -84,7 +87,13 @@ test('a picture is put into words, at the second try', async () => {
   const text = find('text-node-input').last();
   await find('text-node-trouble').getByText('Try again shortly').waitFor();
   expect(await text.inputValue()).toBe('');
+  const answer = await holdAnswers(running.profile.gateway, 'POST /chat/completions');
   await find('text-node-try-again').click();
+  await find('text-node-trouble').waitFor({ state: 'detached' });
+  await openNewCanvas(window);
+  await answer();
+  await find('topbar-projects').click();
+  await find('project-row').getByRole('button', { name: 'Lakes' }).first().click();
   await expect.poll(() => text.inputValue()).toMatch(/\w+ \w+/);
   await expect.poll(() => find('canvas-node').count()).toBe(3);
 });

@@ -8,6 +8,7 @@ import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { explainFailure } from '../../generation/node-failure.ts';
 import { getSignInIdToken } from '../../session/index.ts';
+import { ensureWorkflowSaved, project } from '../../workflow/index.ts';
 import { revealNodes } from '../view/focus.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 import { withoutFailure } from './dismiss-error.ts';
@@ -55,8 +56,13 @@ export function analyzeAgain(textId: string) {
 }
 
 async function fillWithAnalysis(id: string, url: string, openings: number) {
+  const home = ensureWorkflowSaved();
   const patch = await analyzeImageToText(url);
-  if (canvas.getState().openings === openings) canvas.amend({ kind: 'patch', id, patch });
+  if (canvas.getState().openings === openings) return canvas.amend({ kind: 'patch', id, patch });
+  const workflowId = await home;
+  // The person may have come back meanwhile, and written the text.
+  const change = { kind: 'patch', id, patch, where: { prompt: '' } } as const;
+  if (workflowId) await project.changeStoredProject(workflowId, () => [change]).catch(() => {});
 }
 
 async function analyzeImageToText(imageUrl: string): Promise<NodePatch> {
