@@ -105,12 +105,11 @@ test('who closes while a picture is edited can accept it first', async () => {
 }, 120_000);
 
 test('a page that has crashed holds nothing back', async () => {
-  const { window, process } = running.application;
+  const { window, process, log } = running.application;
   await window.evaluate('morlavex.reportChangesKept(false)');
-  const crash = window.waitForEvent('crash');
   const session = await window.context().newCDPSession(window);
   session.send('Page.crash').catch(() => {});
-  await crash;
+  await expect.poll(log).toContain("the page's process is gone");
   const ended = once(process, 'exit');
   process.kill('SIGTERM');
   await ended;
