@@ -2,6 +2,7 @@ import type { Browser, Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchBrowser } from './kit/canvas-browser.ts';
 import { serveKitPage } from './kit/canvas-page.ts';
+import { openEar } from './kit/spoken-words.ts';
 
 let server: Awaited<ReturnType<typeof serveKitPage>>;
 let browser: Browser;
@@ -154,4 +155,37 @@ test('a number is dragged sideways, or pressed to be typed', async () => {
   await page.keyboard.type('12');
   await page.keyboard.press('ArrowUp');
   expect(await value()).toBe('13%');
+});
+
+test('news is told once, in the uppermost window, also when that opens or closes at this moment', async () => {
+  const ear = await openEar(page);
+  const run = (script: string) => page.evaluate(script);
+  await page.clock.install();
+  await run('showWindows()');
+  const hear = async (...words: string[]) => {
+    await page.clock.runFor(200);
+    expect(await ear()).toEqual(words);
+  };
+  await hear();
+  await run(`speak('Saved'); speak('A fox is ready')`);
+  await hear('Saved', 'A fox is ready');
+
+  // Whoever has heard it doesn't hear it again behind or in a window.
+  await page.clock.runFor(1000);
+  await run(`showWindows('Lower')`);
+  await hear();
+  await run(`speak('A boat is ready')`);
+  await hear('A boat is ready');
+  await page.clock.runFor(1000);
+  await run(`showWindows('Lower', 'Upper')`);
+  await hear();
+
+  await run(`speak('A lake is ready'); showWindows('Lower')`);
+  await hear('A lake is ready');
+  await page.clock.runFor(1000);
+  await run(`speak('A hill is ready'); showWindows('Lower', 'Upper')`);
+  await hear('A hill is ready');
+  await page.clock.runFor(1000);
+  await run(`showWindows(); speak('A tree is ready')`);
+  await hear('A tree is ready');
 });

@@ -4,24 +4,30 @@ import { createAccountStore } from '../backend/kept-for-account.ts';
 import styles from './alerts.module.css';
 import { FloatingNotice } from './floating-notice.tsx';
 import { IconButton } from './icon-button.tsx';
+import { speak } from './spoken-news.tsx';
 
 interface Alert {
   text: string;
-  role: 'alert' | 'status';
+  isTrouble: boolean;
 }
 
 const useAlert = createAccountStore<{ alert?: Alert }>(() => ({}));
 
 /** Shows what has failed, in a notice at the edge of the window. */
-export const showAlert = (text: string) => useAlert.setState({ alert: { text, role: 'alert' } });
+export const showAlert = (text: string) => show({ text, isTrouble: true });
 
 /** Shows a notice about something that is no error. Returns the function that removes it. */
 export function showNote(text: string) {
-  const alert: Alert = { text, role: 'status' };
-  useAlert.setState({ alert });
+  const alert = { text, isTrouble: false };
+  show(alert);
   return () => {
     if (useAlert.getState().alert === alert) dismiss();
   };
+}
+
+function show(alert: Alert) {
+  useAlert.setState({ alert });
+  speak(alert.text);
 }
 
 const dismiss = () => useAlert.setState({ alert: undefined });
@@ -36,15 +42,10 @@ export function Alerts() {
     return () => clearTimeout(timer);
   }, [alert]);
   return (
-    <FloatingNotice
-      about={alert}
-      role={alert?.role ?? 'status'}
-      testId="alert"
-      className={styles.alert}
-    >
-      {({ text, role }) => (
+    <FloatingNotice about={alert} testId="alert" className={styles.alert}>
+      {({ text, isTrouble }) => (
         <>
-          {role === 'alert' ? (
+          {isTrouble ? (
             <CircleAlert size={16} className={styles.trouble} aria-hidden />
           ) : (
             <Info size={16} aria-hidden />

@@ -5,7 +5,8 @@ import { useLingering } from './use-lingering.ts';
 interface FloatingNoticeProps<About> {
   /** What the notice is about. It disappears when this becomes undefined. */
   about: About | undefined;
-  role: 'alert' | 'status';
+  /** Without it, screen readers don't announce the notice. */
+  role?: 'status';
   testId: string;
   className?: string;
   children(about: About): ReactNode;
@@ -20,14 +21,12 @@ export function FloatingNotice<About>({
   children,
 }: FloatingNoticeProps<About>) {
   const { shown, isLeaving } = useLingering(about);
-  const isStatus = role === 'status';
   return (
-    // Screen readers announce a status only in an element that was there before, but any new alert.
-    <div role={isStatus ? role : undefined}>
+    // Screen readers announce a status only in an element that was there before.
+    <div role={role}>
       {shown !== undefined && (
         <div
           className={`${styles.notice} ${className}`}
-          role={isStatus ? undefined : role}
           data-testid={testId}
           data-leaving={isLeaving || undefined}
           inert={isLeaving}

@@ -8,6 +8,8 @@ import { ColorPicker } from './colors/ColorPicker.tsx';
 import { ColorPickerPopover } from './colors/ColorPickerPopover.tsx';
 import { Slider } from './sliders/Slider.tsx';
 import { SliderComfortable } from './sliders/SliderComfortable.tsx';
+import { SpokenNews, speak } from './spoken-news.tsx';
+import { Window, WindowTitle } from './window.tsx';
 
 const CONTROLS = {
   Slider: [Slider, 'onChange'],
@@ -37,11 +39,25 @@ function Sample({ name, value, scale = 1, ...rest }: SampleProps) {
   );
 }
 
+/** The news for screen readers, with the windows that are open. */
+const News = ({ windows }: { windows: readonly string[] }) => (
+  <>
+    <SpokenNews />
+    {['Lower', 'Upper'].map((title) => (
+      <Window key={title} isOpen={windows.includes(title)} onClose={() => {}}>
+        <WindowTitle>{title}</WindowTitle>
+      </Window>
+    ))}
+  </>
+);
+
 /**
- * A page with the sliders and colour controls, for developers and tests. The application doesn't use it.
+ * A page with the sliders, colour controls and spoken news, for developers and tests. The application doesn't use it.
  */
 const root = createRoot(document.getElementById('root') as HTMLElement);
 let count = 0;
 Object.assign(window, {
   show: (sample: SampleProps) => flushSync(() => root.render(<Sample key={++count} {...sample} />)),
+  showWindows: (...windows: string[]) => flushSync(() => root.render(<News windows={windows} />)),
+  speak,
 });

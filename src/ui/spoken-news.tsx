@@ -1,19 +1,61 @@
+import { useEffect, useState } from 'react';
+import { createPortal } from 'react-dom';
 import { createAccountStore } from '../backend/kept-for-account.ts';
+import { useTopWindow } from './open-windows.ts';
 import unseen from './unseen.module.css';
 
-const useNews = createAccountStore(() => ({ words: '', count: 0 }));
+interface News {
+  id: number;
+  words: string;
+  saidAt: number;
+}
+
+/** A screen reader that is interrupted earlier has not said enough to be understood. */
+const HEARD_MS = 500;
+/** Screen readers follow only changes of an element that they know already. */
+const UNKNOWN_MS = 100;
+
+const useNews = createAccountStore<{ news: readonly News[] }>(() => ({ news: [] }));
 
 /** Tells people who use a screen reader what others see. It leaves the focus where it is. */
-export const speak = (words: string) =>
-  useNews.setState(({ count }) => ({ words, count: count + 1 }));
+export function speak(words: string) {
+  const saidAt = performance.now();
+  useNews.setState(({ news }) => ({
+    news: [
+      ...news.filter((earlier) => saidAt - earlier.saidAt < HEARD_MS),
+      { id: (news.at(-1)?.id ?? 0) + 1, words, saidAt },
+    ],
+  }));
+}
 
-/** Always in the page: screen readers follow only changes of an element that they know. */
+/** Speaks the words when they appear and when they change. */
+export function useSpokenNews(words: string | undefined) {
+  useEffect(() => {
+    if (words) speak(words);
+  }, [words]);
+}
+
+/** Stands in the uppermost window, because screen readers leave out everything behind it. */
 export function SpokenNews() {
-  const { words, count } = useNews();
+  const window = useTopWindow();
+  return window ? createPortal(<Region />, window) : <Region />;
+}
+
+/** Says what is new, and what was said just before another window came to the top. */
+function Region() {
+  const news = useNews((state) => state.news);
+  const [since] = useState(() => performance.now() - HEARD_MS);
+  const [isKnown, setKnown] = useState(false);
+  useEffect(() => {
+    const timer = setTimeout(() => setKnown(true), UNKNOWN_MS);
+    return () => clearTimeout(timer);
+  }, []);
+  const told = isKnown ? news.filter(({ saidAt }) => saidAt > since) : [];
   return (
-    <p role="status" className={unseen.unseen} data-testid="spoken-news">
-      {/* A new element is announced even if its text is the same. */}
-      <span key={count}>{words}</span>
-    </p>
+    <div role="status" aria-atomic={false} className={unseen.unseen} data-testid="spoken-news">
+      {told.map(({ id, words }) => (
+        <p key={id}>{words}</p>
+      ))}
+    </div>
   );
 }

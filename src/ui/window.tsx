@@ -9,6 +9,7 @@ import {
   useRef,
 } from 'react';
 import { IconButton } from './icon-button.tsx';
+import { addOpenWindow } from './open-windows.ts';
 import { useLingering } from './use-lingering.ts';
 import { useModalTouchLock } from './use-modal-touch-lock.ts';
 import styles from './window.module.css';
@@ -52,12 +53,14 @@ function OpenWindow({
   useModalTouchLock(true);
   useLayoutEffect(() => {
     const element = dialog.current;
-    if (isLeaving) return;
-    element?.showModal();
-    if (firstFocus) element?.querySelector<HTMLElement>(firstFocus)?.focus();
+    if (isLeaving || !element) return;
+    element.showModal();
+    const removeOpenWindow = addOpenWindow(element);
+    if (firstFocus) element.querySelector<HTMLElement>(firstFocus)?.focus();
     // The page can be used again while the window is still fading out.
     return () => {
-      element?.close();
+      removeOpenWindow();
+      element.close();
       keepFocusInWindow();
     };
   }, [isLeaving, firstFocus]);

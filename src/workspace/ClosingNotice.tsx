@@ -8,6 +8,8 @@ import { canvas } from '../document/store.ts';
 import { generationQueue } from '../queue/index.ts';
 import type { QueueState } from '../queue/queue-job.ts';
 import { Button } from '../ui/button.tsx';
+import { useTopWindow } from '../ui/open-windows.ts';
+import { useSpokenNews } from '../ui/spoken-news.tsx';
 import styles from './standing-notices.module.css';
 import './report-unsaved-changes.ts';
 
@@ -18,19 +20,14 @@ export function ClosingNotice() {
   const [waitsFor, setWaitsFor] = useState<ClosingEvent['waitsFor']>();
   useEffect(() => window.morlavex?.onClosing((event) => setWaitsFor(event.waitsFor)), []);
   const next = useStore(generationQueue.store, countWaitingPictures);
+  const heading = waitsFor && describe(waitsFor, next);
+  useSpokenNews(heading);
+  const cover = useTopWindow();
   if (!waitsFor) return null;
-  const { generations, isSaving } = waitsFor;
-  const pictures = generations > 0 ? generations + next : 0;
-  const conditions = [
-    pictures > 0 && `${countWithNoun(pictures, 'generation is', 'generations are')} done`,
-    isSaving && 'your latest changes are saved',
-  ].filter(Boolean);
   const notice = (
-    <div className={styles.notice} role="status" data-testid="closing-notice">
+    <div className={styles.notice} data-testid="closing-notice">
       <p>
-        <strong>
-          {conditions.length > 0 ? `Closes when ${conditions.join(' and ')}` : 'Closes in a moment'}
-        </strong>
+        <strong>{heading}</strong>
       </p>
       <Button testId="closing-keep-open" look="primary" onClick={() => window.morlavex?.keepOpen()}>
         Keep open
@@ -38,8 +35,16 @@ export function ClosingNotice() {
     </div>
   );
   // An open dialog would cover the notice, so the notice is placed inside it.
-  const cover = [...document.querySelectorAll('dialog:modal')].at(-1);
   return cover ? createPortal(<div className={styles.notices}>{notice}</div>, cover) : notice;
+}
+
+function describe({ generations, isSaving }: NonNullable<ClosingEvent['waitsFor']>, next: number) {
+  const pictures = generations > 0 ? generations + next : 0;
+  const conditions = [
+    pictures > 0 && `${countWithNoun(pictures, 'generation is', 'generations are')} done`,
+    isSaving && 'your latest changes are saved',
+  ].filter(Boolean);
+  return conditions.length > 0 ? `Closes when ${conditions.join(' and ')}` : 'Closes in a moment';
 }
 
 /**

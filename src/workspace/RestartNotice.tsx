@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom';
 import { followUpdater, readUpdaterState, useUpdater } from '../backend/updater.ts';
 import { Button } from '../ui/button.tsx';
 import { Mark } from '../ui/mark.tsx';
+import { useSpokenNews } from '../ui/spoken-news.tsx';
 import {
   cancelRestart,
   offerRestart,
@@ -47,14 +48,17 @@ export function RestartNotice() {
   useEffect(() => {
     if (status === 'downloaded') offerRestart('downloaded-update', downloadedVersion ?? undefined);
   }, [status, downloadedVersion]);
-  if (stage === 'under-way') return <LoadingScreen />;
-  if (!stage) return null;
-  const { heading, text, verb } = describe(stage, version);
   const isAsked = stage === 'wanted';
+  const offer = stage && stage !== 'under-way' ? describe(stage, version) : undefined;
+  // A question that the person has asked for gets the focus, and is read with it.
+  useSpokenNews(isAsked ? undefined : offer && `${offer.heading}. ${offer.text}`);
+  if (stage === 'under-way') return <LoadingScreen />;
+  if (!offer) return null;
+  const { heading, text, verb } = offer;
   return (
     <div
       className={styles.notice}
-      {...(isAsked ? { role: 'alertdialog', 'aria-label': heading } : { role: 'status' })}
+      {...(isAsked && { role: 'alertdialog', 'aria-label': heading })}
       data-testid="restart-notice"
     >
       <p>

@@ -1,4 +1,5 @@
 import { Button } from '../ui/button.tsx';
+import { useSpokenNews } from '../ui/spoken-news.tsx';
 import { project, useProject } from '../workflow/index.ts';
 import styles from './standing-notices.module.css';
 
@@ -9,17 +10,20 @@ const NOT_KEPT = 'Leave this window open until it works: your latest changes are
 export function SaveTrouble() {
   const trouble = useProject((state) => state.trouble);
   const isKept = useProject((state) => state.isKept);
+  const isConflict = trouble?.kind === 'changed-elsewhere';
+  const heading = isConflict
+    ? 'This project was changed elsewhere.'
+    : 'Your canvas could not be saved.';
+  const text = isConflict
+    ? 'Keep your version as a copy, or take the other one.'
+    : `${trouble?.message} ${isKept ? KEPT : NOT_KEPT}`;
+  useSpokenNews(trouble && `${heading} ${text}`);
   if (!trouble) return null;
-  const isConflict = trouble.kind === 'changed-elsewhere';
   return (
-    <div className={styles.notice} role="alert" data-testid="save-trouble">
+    <div className={styles.notice} data-testid="save-trouble">
       <p>
-        <strong>
-          {isConflict ? 'This project was changed elsewhere.' : 'Your canvas could not be saved.'}
-        </strong>
-        {isConflict
-          ? 'Keep your version as a copy, or take the other one.'
-          : `${trouble.message} ${isKept ? KEPT : NOT_KEPT}`}
+        <strong>{heading}</strong>
+        {text}
       </p>
       {isConflict ? (
         <>
