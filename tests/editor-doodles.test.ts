@@ -373,7 +373,7 @@ test('a text takes on a colour while it is picked, in one step, and is written a
   await openEditor();
   await write([0.3, 0.3], 'Lake');
   await page.getByRole('button', { name: 'Custom doodle color' }).click();
-  const area = await page.getByRole('application').boundingBox();
+  const area = await page.getByLabel('Saturation and brightness').boundingBox();
   if (!area) throw new Error('There is no picker');
   await page.mouse.move(area.x + 20, area.y + 20);
   await page.mouse.down();

@@ -9,6 +9,7 @@ import { makeNode } from './kit/make-node.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { pasteNodes } from './kit/paste-nodes.ts';
 import { runApplication } from './kit/run-application.ts';
+import { openEar } from './kit/spoken-words.ts';
 
 const running = runApplication({ isShared: true, isSignedIn: true });
 beforeEach(() => openNewCanvas(running.application.window));
@@ -182,8 +183,12 @@ test('the same is done by keys alone, which go on from what can be pressed no mo
   await use('crop-chip-0', 'Enter', 'ArrowRight', 'ArrowRight', 'ArrowRight', 'ArrowRight');
   await key('Enter');
   expect(await focused()).toBe('image-edit-crop-chip-0');
+  const ear = await openEar(window);
+  const hear = (words: string) => expect.poll(ear).toContain(words);
   await use('add-crop', 'Enter');
+  await hear('Crop 2 is added and selected');
   await use('delete-crop', 'Enter', 'Tab');
+  await hear('Crop 2 is deleted, crop 1 of 1 is selected');
   expect(await focused()).toBe('image-edit-crop-chip-0');
 
   await use('tool-adjustments', 'Enter');
@@ -192,6 +197,7 @@ test('the same is done by keys alone, which go on from what can be pressed no mo
   await use('tool-doodle', 'Enter');
   await use('doodle-accessory-text', 'Enter');
   await use('drawing-canvas', 'Enter');
+  await hear('Enter keeps the text, Escape drops it');
   await window.keyboard.type('Evening');
   await key('Enter');
   await find('doodle-text').waitFor();

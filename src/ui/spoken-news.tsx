@@ -17,15 +17,17 @@ const UNKNOWN_MS = 100;
 
 const useNews = createAccountStore<{ news: readonly News[] }>(() => ({ news: [] }));
 
-/** Tells people who use a screen reader what others see. It leaves the focus where it is. */
+/**
+ * Tells people who use a screen reader what others see. It leaves the focus where it is. What is told
+ * from two places at the same moment is said once.
+ */
 export function speak(words: string) {
   const saidAt = performance.now();
-  useNews.setState(({ news }) => ({
-    news: [
-      ...news.filter((earlier) => saidAt - earlier.saidAt < HEARD_MS),
-      { id: (news.at(-1)?.id ?? 0) + 1, words, saidAt },
-    ],
-  }));
+  const { news } = useNews.getState();
+  const recent = news.filter((earlier) => saidAt - earlier.saidAt < HEARD_MS);
+  if (recent.some((earlier) => earlier.words === words)) return;
+  const id = (news.at(-1)?.id ?? 0) + 1;
+  useNews.setState({ news: [...recent, { id, words, saidAt }] });
 }
 
 /** Speaks the words when they appear and when they change. */
@@ -52,7 +54,14 @@ function Region() {
   }, []);
   const told = isKnown ? news.filter(({ saidAt }) => saidAt > since) : [];
   return (
-    <div role="status" aria-atomic={false} className={unseen.unseen} data-testid="spoken-news">
+    <div
+      role="status"
+      aria-atomic={false}
+      className={unseen.unseen}
+      // At its place in the text, below everything else, it would make the window scroll.
+      style={{ top: 0 }}
+      data-testid="spoken-news"
+    >
       {told.map(({ id, words }) => (
         <p key={id}>{words}</p>
       ))}

@@ -3,6 +3,7 @@ import type { MenuAction } from '../../shared/page-bridge.ts';
 import { openApiProviders } from '../providers/open-api-providers.ts';
 import { toggleCanvasTheme } from '../ui/appearance.ts';
 import { toggleChat, useOpenView } from '../ui/open-view.ts';
+import { speak } from '../ui/spoken-news.tsx';
 import { project } from '../workflow/index.ts';
 
 /**
@@ -24,7 +25,9 @@ export function useMenuActions(startNew: () => void) {
         // closes.
         if (!useOpenView.getState().editedPicture) startNew();
       },
-      'save-canvas': project.save,
+      async 'save-canvas'() {
+        if (await project.save()) speak('Saved');
+      },
       'toggle-chat': toggleChat,
       'toggle-theme': toggleCanvasTheme,
       'open-api-providers': openApiProviders,

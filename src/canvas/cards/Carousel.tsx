@@ -1,5 +1,6 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
 import { IconButton } from '../../ui/icon-button.tsx';
+import { speak } from '../../ui/spoken-news.tsx';
 import styles from './carousel.module.css';
 
 interface CarouselProps {
@@ -11,7 +12,11 @@ interface CarouselProps {
 
 /** The "previous" and "next" buttons of a node with several results, with their number. */
 export function Carousel({ what, index, count, onShow }: CarouselProps) {
-  const goBy = (step: number) => () => onShow((index + step + count) % count);
+  const goBy = (step: number) => () => {
+    const next = (index + step + count) % count;
+    onShow(next);
+    speak(`Result ${next + 1} of ${count}`);
+  };
   return (
     <div className={styles.carousel}>
       <div className={styles.steps} onPointerDown={(event) => event.stopPropagation()}>
@@ -23,9 +28,9 @@ export function Carousel({ what, index, count, onShow }: CarouselProps) {
         >
           <ChevronLeft size={16} />
         </IconButton>
-        <output data-testid="node-result-counter">
+        <span className={styles.counter} data-testid="node-result-counter">
           {index + 1} / {count}
-        </output>
+        </span>
         <IconButton
           title={`Next ${what}`}
           label={`Next ${what}`}

@@ -15,6 +15,10 @@ test.each<[Partial<WorkflowNode>, string]>([
   ],
   [{ status: 'success', resultUrl: '/library/images/fox.png' }, 'Finished. Enter to edit'],
   [
+    { status: 'success', resultUrl: '/a.png', resultUrls: ['/a.png', '/b.png'], carouselIndex: 1 },
+    'Finished. Result 2 of 2. Enter to edit',
+  ],
+  [
     { selectedVideoFrameSourceNodeId: 'clip', selectedVideoFrameTime: 1 },
     'Freeze frame. Enter to edit',
   ],

@@ -1,4 +1,5 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { getShownSlot } from '../../document/results/shown-picture.ts';
 import { showsVideoFrame } from '../../document/results/video-moment.ts';
 
 const STATES: Partial<Record<WorkflowNode['status'], string>> = {
@@ -11,17 +12,22 @@ const MOST_LETTERS = 60;
 const described = new WeakMap<WorkflowNode, string>();
 
 /**
- * What a screen reader says of a card after its name: its kind, unless that is its name, its state, its
- * first words and how to enter it.
+ * What a screen reader says of a card after its name: its kind, unless that is its name, its state, which
+ * of its results it shows, its first words and how to enter it.
  */
 export function describeCard(node: WorkflowNode) {
   let text = described.get(node);
   if (text === undefined) {
     const state = STATES[node.status] ?? (node.resultUrl ? 'Finished' : '');
+    const { index = 0, count = 1 } = getShownSlot(node) ?? {};
+    const place = count > 1 ? `Result ${index + 1} of ${count}` : '';
     const kind = node.title && node.title !== node.type ? node.type : '';
     const content = beginningOf(contentOf(node)) || (state ? '' : 'Empty');
     const words = content === node.title ? '' : content;
-    text = [kind, state, words, 'Enter to edit'].filter(Boolean).join('. ').replace('…. ', '… ');
+    text = [kind, state, place, words, 'Enter to edit']
+      .filter(Boolean)
+      .join('. ')
+      .replace('…. ', '… ');
     described.set(node, text);
   }
   return text;

@@ -1,6 +1,7 @@
 import { RotateCcw, Trash2 } from 'lucide-react';
 import { useStore } from 'zustand';
 import { Button } from '../../ui/button.tsx';
+import { speak } from '../../ui/spoken-news.tsx';
 import { useEdit, useEditor } from '../editor-context.tsx';
 import { PanelIconButton, ToolPanel } from '../ToolPanel.tsx';
 import { adjustStateOf, currentEffect } from './adjust-state.ts';
@@ -37,7 +38,10 @@ export function AdjustmentsPanel() {
                 tip="Reset"
                 testId="image-edit-effect-reset"
                 disabled={disabled}
-                onClick={adjust.resetCurrent}
+                onClick={() => {
+                  adjust.resetCurrent();
+                  speak(`${current.label} is reset`);
+                }}
               >
                 <RotateCcw size={20} aria-hidden />
               </PanelIconButton>

@@ -2,6 +2,7 @@ import { messageOf } from '../../../shared/failure.ts';
 import { callShell } from '../../backend/shell.ts';
 import { timeZone } from '../../backend/time-zone.ts';
 import { getSignInIdToken } from '../../session/index.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 import type { Editor } from '../editor-context.tsx';
 import { aiStateOf, DEFAULT_OUTPAINT_PROMPT } from './ai-state.ts';
 import { payOnce } from './pay-once.ts';
@@ -35,6 +36,7 @@ export async function polishOutpaintPrompt(editor: Editor) {
     });
     if (!analysis?.trim()) throw new Error('The prompt model returned no text.');
     ai.setState({ outpaintPrompt: analysis.trim() });
+    speak('The prompt is rewritten');
   } catch (error) {
     setState({ error: messageOf(error) || 'Could not polish the image-edit prompt.' });
   } finally {

@@ -1,5 +1,6 @@
 import { messageOf } from '../../../shared/failure.ts';
 import { getSignInIdToken } from '../../session/index.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 import type { Editor } from '../editor-context.tsx';
 import { reducedAspectString } from '../model/crop-rect.ts';
 import type { AiToolId } from '../model/edit-session.ts';
@@ -35,6 +36,7 @@ export async function runImageTool(editor: Editor, tool: AiToolId) {
       const original = originals.get(imageUrl) ?? input;
       ai.setState({ originals: new Map(originals).set(result, original) });
     }
+    speak('The picture is ready');
   } catch (error) {
     console.error(`[AI Image Tool] ${tool} failed`, error);
     setState({ error: messageOf(error) || 'AI image edit failed.' });

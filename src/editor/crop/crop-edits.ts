@@ -1,3 +1,4 @@
+import { speak } from '../../ui/spoken-news.tsx';
 import type { Editor } from '../editor-context.tsx';
 import {
   applyCropGesture,
@@ -49,6 +50,7 @@ export function addCrop({ session }: Editor) {
   });
   session.commitSnapshot({ ...snapshot, crops: [...snapshot.crops, added] });
   selectCrop({ session }, added.id);
+  speak(`Crop ${snapshot.crops.length + 1} is added and selected`);
 }
 
 const aside = (start: number, length: number) =>
@@ -63,7 +65,9 @@ export function deleteCrop({ session }: Editor) {
   const place = snapshot.crops.indexOf(findCrop(snapshot, activeCropId));
   const crops = snapshot.crops.filter((_, index) => index !== place);
   session.commitSnapshot({ ...snapshot, crops });
-  selectCrop({ session }, (crops[place] ?? crops.at(-1))?.id ?? '');
+  const next = Math.min(place, crops.length - 1);
+  selectCrop({ session }, crops[next]?.id ?? '');
+  speak(`Crop ${place + 1} is deleted, crop ${next + 1} of ${crops.length} is selected`);
 }
 
 export function selectCrop({ session }: Pick<Editor, 'session'>, activeCropId: string) {
@@ -92,12 +96,14 @@ export function rotateQuarterTurn({ session, view }: Editor, direction: -1 | 1) 
   const rotation = normalizeAngle(snapshot.rotation + 90 * direction);
   view.markViewTransition();
   session.commitSnapshot(patchSnapshotGeometry(snapshot, { rotation }, naturalSize));
+  speak(`Turned to ${rotation}°`);
 }
 
 /** Mirrors the picture along its own axes, which swap after a quarter turn. */
 export function toggleFlip({ session }: Editor, side: 'flipHorizontal' | 'flipVertical') {
   const { snapshot } = session.store.getState();
   session.commitSnapshot({ ...snapshot, [side]: !snapshot[side] });
+  speak(snapshot[side] ? 'Flipped back' : 'Flipped');
 }
 
 export type CropMode = 'move' | CropHandle;

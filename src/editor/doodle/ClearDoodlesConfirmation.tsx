@@ -1,4 +1,4 @@
-import { type Ref, useState } from 'react';
+import { type Ref, useId, useState } from 'react';
 import { Button } from '../../ui/button.tsx';
 import popupStyles from '../../ui/popup.module.css';
 import { ScrambleText } from '../../ui/scramble-text.tsx';
@@ -9,6 +9,7 @@ import { clearAllDoodles } from './doodle-edits.ts';
 /** Asks before all drawings are deleted. */
 export function ClearDoodlesConfirmation({ ref }: { ref: Ref<HTMLDivElement> }) {
   const editor = useEditor();
+  const textId = useId();
   const [isMeant, setMeant] = useState(false);
   const mean = () => setMeant(true);
   const doubt = () => setMeant(false);
@@ -18,10 +19,11 @@ export function ClearDoodlesConfirmation({ ref }: { ref: Ref<HTMLDivElement> }) 
       popover="auto"
       role="alertdialog"
       aria-label="Confirm clear all doodles"
+      aria-describedby={textId}
       className={`${popupStyles.popup} ${styles.confirmation}`}
       data-testid="image-edit-doodle-clear-confirmation"
     >
-      <p>Are you sure you want to delete every doodle from this image?</p>
+      <p id={textId}>Are you sure you want to delete every doodle from this image?</p>
       <Button
         testId="image-edit-doodle-clear-confirm"
         look={isMeant ? 'danger' : 'plain'}

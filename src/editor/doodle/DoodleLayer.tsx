@@ -77,11 +77,11 @@ export function DoodleLayer() {
         style={{ cursor }}
         data-in-hand={isInHand || undefined}
         aria-label={isErasing ? 'Erase image pixels' : 'Draw on image'}
+        aria-hidden={!isInHand}
         tabIndex={isInHand ? 0 : -1}
         data-testid="image-edit-drawing-canvas"
         {...objectCounts}
         {...handCounts}
-        aria-description="Enter takes up the pen, sets it down and lifts it. Arrow keys move it."
         onPointerDown={(event) => {
           if (!isInHand) return;
           doodlesOf(editor).setState({ keyPen: undefined });

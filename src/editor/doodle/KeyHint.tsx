@@ -1,3 +1,4 @@
+import { useSpokenNews } from '../../ui/spoken-news.tsx';
 import { PanelNote } from '../ToolPanel.tsx';
 import { type DoodleState, useDoodles } from './doodle-state.ts';
 
@@ -6,10 +7,12 @@ export function KeyHint({ isErasingPixels = false }) {
   const hint = useDoodles((state) =>
     hintOf(isErasingPixels ? { ...state, tool: 'point-eraser' } : state),
   );
+  useSpokenNews(hint);
   return hint && <PanelNote>{hint}</PanelNote>;
 }
 
-function hintOf({ isReachedByKeys, keyPen, selectedIds, tool }: DoodleState) {
+function hintOf({ isReachedByKeys, keyPen, selectedIds, textEdit, tool }: DoodleState) {
+  if (textEdit?.isByKeys) return 'Enter keeps the text, Escape drops it';
   if (!isReachedByKeys) return undefined;
   const [does, thing] = tool.endsWith('eraser') ? ['erase', 'eraser'] : ['draw', 'pen'];
   if (keyPen?.isDown) return `Arrow keys ${does}, Enter lifts the ${thing}, Escape takes it back`;

@@ -175,26 +175,30 @@ export function createEditSession(imageUrl: string) {
       running.gesture.cancel();
     },
 
+    /** Answers whether there was a step to undo. */
     undoEdit() {
       settleGesture();
       const state = getState();
       const entry = state.undoStack.at(-1);
-      if (!entry || state.busyWith) return;
+      if (!entry || state.busyWith) return false;
       setState({
         undoStack: state.undoStack.slice(0, -1),
         redoStack: [entryOf(state), ...state.redoStack].slice(0, MAX_HISTORY_ENTRIES),
       });
       restoreHistoryEntry(entry);
+      return true;
     },
 
+    /** Answers whether there was a step to redo. */
     redoEdit() {
       settleGesture();
       const state = getState();
       const [entry, ...redoStack] = state.redoStack;
-      if (!entry || state.busyWith) return;
+      if (!entry || state.busyWith) return false;
       const undoStack = [...state.undoStack, entryOf(state)].slice(-MAX_HISTORY_ENTRIES);
       setState({ undoStack, redoStack });
       restoreHistoryEntry(entry);
+      return true;
     },
 
     /** Goes on with the picture that a service has returned, as one undo step. */

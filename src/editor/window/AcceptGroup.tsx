@@ -4,6 +4,7 @@ import { Button } from '../../ui/button.tsx';
 import { MenuItem, menuKeys } from '../../ui/menu-button.tsx';
 import popupStyles from '../../ui/popup.module.css';
 import { useSounds } from '../../ui/sounds/use-sounds.ts';
+import { useSpokenNews } from '../../ui/spoken-news.tsx';
 import { useEdit, useEditor } from '../editor-context.tsx';
 import styles from './accept-group.module.css';
 import type { EditedImage } from './save-edits.ts';
@@ -19,6 +20,7 @@ export function AcceptGroup({ onAccept }: { onAccept(mode: EditedImage['mode']):
   const isBusy = busyWith !== undefined;
   const isWorking = isBusy && busyWith !== 'polishing';
   const words = busyWith === 'saving' ? 'Saving…' : isWorking ? 'Working…' : 'Accept';
+  useSpokenNews(isWorking ? words : undefined);
   const common = {
     disabled: isBusy,
     onPointerEnter: (_: PointerEvent) => playHoverSound(),

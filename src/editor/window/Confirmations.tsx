@@ -65,11 +65,12 @@ export function Confirmations({ onDiscard }: { onDiscard(): void }) {
       popover="auto"
       role="alertdialog"
       aria-label={label}
+      aria-describedby={`${testId}-text`}
       data-testid={testId}
       data-kind={kind}
       className={`${popupStyles.popup} ${styles.confirmation}`}
     >
-      <p>{words.text}</p>
+      <p id={`${testId}-text`}>{words.text}</p>
       <Button
         look="danger"
         testId={words.actionTestId}

@@ -1,4 +1,5 @@
 import type { RefObject } from 'react';
+import { useSpokenNews } from '../../ui/spoken-news.tsx';
 import { perEditor, useEdit, useEditor } from '../editor-context.tsx';
 import styles from './heading.module.css';
 
@@ -17,6 +18,7 @@ interface HeadingProps {
 /** The title for the saved picture, the prompt of the original, and the last error. */
 export function Heading({ title, sourceTitle, sourcePrompt }: HeadingProps) {
   const error = useEdit((edit) => edit.error);
+  useSpokenNews(error);
   const chosen = chosenOf(useEditor());
   // A short prompt is the title as well.
   const saysMore = sourcePrompt.toLowerCase() !== sourceTitle.toLowerCase();
@@ -36,13 +38,11 @@ export function Heading({ title, sourceTitle, sourcePrompt }: HeadingProps) {
         autoComplete="off"
       />
       {saysMore && <p className={styles.prompt}>{sourcePrompt}</p>}
-      <div aria-live="polite">
-        {error && (
-          <p className={styles.error} data-testid="image-edit-error">
-            {error}
-          </p>
-        )}
-      </div>
+      {error && (
+        <p className={styles.error} data-testid="image-edit-error">
+          {error}
+        </p>
+      )}
     </div>
   );
 }

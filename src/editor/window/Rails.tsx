@@ -2,7 +2,7 @@ import { Check, Copy, Lock, Redo2, Undo2, ZoomIn, ZoomOut } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { Spinner } from '../../ui/spinner.tsx';
-import unseen from '../../ui/unseen.module.css';
+import { speak } from '../../ui/spoken-news.tsx';
 import { useEdit, useEditor, useView } from '../editor-context.tsx';
 import { MAX_ZOOM_PERCENT, MIN_ZOOM_PERCENT } from '../model/geometry.ts';
 import { useSettledText } from '../use-settled-text.ts';
@@ -12,6 +12,7 @@ import { copyEditedImage } from './save-edits.ts';
 import styles from './stage.module.css';
 import { ToolRail, type ToolRailItem } from './ToolRail.tsx';
 import { EDITOR_TOOLS } from './tools.tsx';
+import { redo, undo } from './undo.ts';
 
 const ICON = 20;
 
@@ -61,7 +62,8 @@ export function ToolChoice() {
 
 /** The buttons for zoom, undo and redo, and for copying the result. */
 export function ViewControls() {
-  const { session, view } = useEditor();
+  const editor = useEditor();
+  const { view } = editor;
   const copying = useCopying();
   const isBusy = useEdit(({ busyWith }) => busyWith !== undefined);
   const isLocked = useEdit(({ activeTool }) => activeTool === 'outpaint');
@@ -100,7 +102,7 @@ export function ViewControls() {
       testId: 'image-edit-undo',
       content: <Undo2 size={ICON} aria-hidden />,
       disabled: isBusy,
-      onClick: session.undoEdit,
+      onClick: () => undo(editor),
     },
     {
       id: 'redo',
@@ -108,7 +110,7 @@ export function ViewControls() {
       testId: 'image-edit-redo',
       content: <Redo2 size={ICON} aria-hidden />,
       disabled: isBusy,
-      onClick: session.redoEdit,
+      onClick: () => redo(editor),
     },
     {
       id: 'copy',
@@ -126,9 +128,6 @@ export function ViewControls() {
   return (
     <RailPlace side="right">
       <ToolRail ariaLabel="Image view controls" items={items} tooltipPlacement="left" />
-      <span role="status" className={unseen.unseen}>
-        {copying.isCopied && 'Image copied to clipboard.'}
-      </span>
     </RailPlace>
   );
 }
@@ -149,7 +148,9 @@ function useCopying() {
   return {
     isCopied,
     async copy() {
-      if (await copyEditedImage(editor)) setCopies((count) => count + 1);
+      if (!(await copyEditedImage(editor))) return;
+      setCopies((count) => count + 1);
+      speak('Image copied to clipboard.');
     },
   };
 }

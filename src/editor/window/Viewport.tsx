@@ -32,6 +32,8 @@ export function Viewport() {
       <section
         ref={viewport}
         className={styles.viewport}
+        // Screen readers then leave the arrow keys to the picture.
+        role="application"
         aria-label="Image viewport. Drag or use arrow keys to pan, pinch or scroll to zoom, or double click to reset the view."
         aria-keyshortcuts="ArrowLeft ArrowRight ArrowUp ArrowDown"
         data-testid="image-edit-canvas"

@@ -1,6 +1,7 @@
 import { type RefObject, useEffect } from 'react';
 import { isTextEntryTarget } from '../../ui/key-target.ts';
 import type { Editor } from '../editor-context.tsx';
+import { redo, undo } from './undo.ts';
 
 const FOCUSABLE_SELECTOR =
   ':is(button, input, select, textarea):enabled, [href], [tabindex]:not([tabindex="-1"])';
@@ -31,12 +32,12 @@ export function useEditorKeys(editor: Editor, root: RefObject<HTMLElement | null
 
 function handleEditorKeyDown(event: KeyboardEvent, editor: Editor, root: HTMLElement) {
   const { key, shiftKey, ctrlKey, metaKey, altKey, target } = event;
-  const { session, view } = editor;
+  const { view } = editor;
   if (key === 'Escape') return goBack(editor, root);
   if (isTyping(target)) return false;
   if ((ctrlKey || metaKey) && key.toLowerCase() === 'z') {
-    if (shiftKey) session.redoEdit();
-    else session.undoEdit();
+    if (shiftKey) redo(editor);
+    else undo(editor);
     return true;
   }
   // Otherwise the browser would select all text of the page, also behind the editor.
