@@ -137,6 +137,15 @@ test('a day of sleep, or of a broken connection, ends no task; the service does'
   });
 });
 
+test('a clock that is set back by hours holds no result back', async () => {
+  const { bench, waitFor } = waitForTask();
+  bench.readTask.mockRejectedValueOnce(new Failure('No connection', { statusCode: 503 }));
+  expect(await waitFor(0)).toMatchObject({ status: 'pending' });
+  vi.setSystemTime(Date.now() - 2 * 60 * MINUTE);
+  bench.readTask.mockResolvedValue({ status: 'success', imageBuffer: picture });
+  expect(await waitFor(MINUTE)).toMatchObject({ status: 'success' });
+});
+
 test('a service that says "not yet" for a day is no longer asked, whatever restarts meanwhile', async () => {
   const { waitFor, restart } = waitForTask();
   expect(await waitFor(DAY / 2, 5 * MINUTE)).toMatchObject({ status: 'pending' });

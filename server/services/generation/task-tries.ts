@@ -34,7 +34,11 @@ export function createTaskTries() {
   const tries = new Map<string, Tries>();
 
   return {
-    isDue: (jobId: string) => (tries.get(jobId)?.nextAt ?? 0) <= Date.now(),
+    isDue(jobId: string) {
+      const { lastAt, nextAt } = tries.get(jobId) ?? { lastAt: 0, nextAt: 0 };
+      // After a try in the future, the clock was set back.
+      return nextAt <= Date.now() || lastAt > Date.now();
+    },
     lastAt: (jobId: string) => tries.get(jobId)?.lastAt ?? 0,
 
     noteAnswer: (jobId: string) =>
