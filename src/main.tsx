@@ -6,6 +6,7 @@ import { applyContentPolicy } from './content-policy.ts';
 import { DesktopAuthGate, loadCanvas } from './DesktopAuthGate.tsx';
 import { readVerifiedSession } from './session/verified-session.ts';
 import { CrashGuard } from './ui/crash-guard.tsx';
+import { hideBrokenPictures } from './ui/hide-broken-pictures.ts';
 import { keepWordsUnmarked } from './ui/keep-words-unmarked.ts';
 import { startEmptyOnce } from './workflow/last-project.ts';
 
@@ -13,6 +14,7 @@ applyContentPolicy();
 // Takes the key out of the address, before anybody copies that.
 if (!window.morlavex) browserKey();
 keepWordsUnmarked();
+hideBrokenPictures();
 performance.mark('morlavex:entry-ready');
 
 // Somebody was here before: the canvas will be asked for in a moment.

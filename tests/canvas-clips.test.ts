@@ -130,3 +130,10 @@ test('what has no picture gives none, in place of an empty one', async () => {
     ({ extractVideoFrameAt }) => extractVideoFrameAt('/library/audios/rain.wav', 0))`);
   await expect(frame).rejects.toThrow('The video has no picture there.');
 });
+
+test('a clip whose still picture is gone shows itself', async () => {
+  await page.evaluate(() => {
+    canvas.edit({ kind: 'patch', id: 'square', patch: { lastFrame: '/library/images/gone.png' } });
+  });
+  await card('square').locator('video').waitFor();
+});

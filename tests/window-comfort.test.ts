@@ -98,6 +98,19 @@ test('where the system sets the colours, the chosen tab still differs from the o
   await window.emulateMedia({ forcedColors: 'none' });
 }, 60_000);
 
+test('in place of a lost picture, nobody sees the sign of the browser', async () => {
+  const { window } = running.application;
+  const opacity = window.evaluate(`new Promise((answer) => {
+    const picture = document.body.appendChild(new Image(40, 40));
+    picture.onerror = () => {
+      answer(getComputedStyle(picture).opacity);
+      picture.remove();
+    };
+    picture.src = 'data:image/png,';
+  })`);
+  expect(await opacity).toBe('0');
+});
+
 test('a card that appears has the browser style it alone, and not all others again', async () => {
   const { window } = running.application;
   const addCopies = (count: number) =>

@@ -31,7 +31,9 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
   const pressed = useRef({ x: 0, y: 0, isPlayer: false });
   const [isPlaying, setPlaying] = useState(false);
   const [lostUrl, setLostUrl] = useState<string>();
-  const lastFrame = useNodeField(id, 'lastFrame');
+  const [lostFrame, setLostFrame] = useState<string>();
+  const storedFrame = useNodeField(id, 'lastFrame');
+  const lastFrame = storedFrame === lostFrame ? undefined : storedFrame;
   const cssWidth = useNodeWidth(id);
   const cssHeight = useNodeHeight(id);
   const isMuted = isVideoAudioMuted(useAppAudioMode());
@@ -78,6 +80,7 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
           cssWidth={cssWidth}
           cssHeight={cssHeight}
           onLoad={({ currentTarget }) => storeMeasuredRatio(id, currentTarget)}
+          onError={() => setLostFrame(lastFrame)}
         />
       )}
       {slot.isOpen && (
