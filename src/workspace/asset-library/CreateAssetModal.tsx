@@ -1,4 +1,4 @@
-import { Check, ChevronDown } from 'lucide-react';
+import { Check, ChevronDown, X } from 'lucide-react';
 import { useId, useState } from 'react';
 import { ASSET_CATEGORIES } from '../../../shared/asset-categories.ts';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
@@ -10,11 +10,12 @@ import { canvas } from '../../document/store.ts';
 import { openApiProviders } from '../../providers/open-api-providers.ts';
 import { useProviderStatuses } from '../../providers/provider-status.ts';
 import { Button } from '../../ui/button.tsx';
+import { IconButton } from '../../ui/icon-button.tsx';
 import { MenuButton, MenuItem } from '../../ui/menu-button.tsx';
 import { Notice } from '../../ui/notice.tsx';
 import { closeCreateAsset, useOpenView } from '../../ui/open-view.ts';
 import { TextField } from '../../ui/text-field.tsx';
-import { Window, WindowHeader } from '../../ui/window.tsx';
+import { Window } from '../../ui/window.tsx';
 import { Appendable, useAppendable } from './AppendableAssets.tsx';
 import styles from './create-asset.module.css';
 import type { AssetForm } from './save-asset.ts';
@@ -36,9 +37,9 @@ export function CreateAssetModal() {
       testId="create-asset"
       closedBy="closerequest"
       firstFocus="input"
+      aria-label="Create Asset"
       onClose={closeCreateAsset}
     >
-      <WindowHeader title="Create Asset" closeLabel="Close" closeTestId="create-asset-close" />
       {node && <CreateAssetForm key={nodeId} node={node} />}
     </Window>
   );
@@ -74,7 +75,12 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
 
   return (
     <>
-      <ModeTabs mode={mode} onChoose={setMode} />
+      <header className={styles.header}>
+        <ModeTabs mode={mode} onChoose={setMode} />
+        <IconButton label="Close" testId="create-asset-close" onClick={closeCreateAsset}>
+          <X size={18} aria-hidden />
+        </IconButton>
+      </header>
       <div ref={form} className={styles.form}>
         <div className={styles.field}>
           Selected face image
