@@ -70,12 +70,14 @@ function wordsOf(thrown: unknown): unknown {
   if (!(thrown instanceof Error) || thrown instanceof Failure) {
     return thrown instanceof Error ? thrown.message : thrown;
   }
-  const { issues, expose } = fieldsOf(thrown);
+  const { issues, expose, syscall } = fieldsOf(thrown);
   // Express marks what is wrong with a request this way, so that its sender learns of it.
   if (expose === true) return thrown.message;
   if (Array.isArray(issues)) return issues.map(describeIssue).join('. ');
   const code = systemCodeOf(thrown);
   if (code) return SYSTEM_SENTENCES[code];
+  // The system's own words, such as "EIO: i/o error, write", don't help people.
+  if (syscall) return '';
   if (thrown.name === 'TimeoutError') return 'This took too long and was stopped. Try again.';
   if (thrown.cause instanceof Failure) return thrown.cause.message;
   // `fetch` fails with a TypeError. Other errors of the language are bugs, whose messages don't help
