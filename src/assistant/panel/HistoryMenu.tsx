@@ -21,14 +21,17 @@ function formatHistoryTime({ updatedAt, createdAt }: AgentRunSummary) {
   return Number.isNaN(time) ? '' : timeFormat.format(time);
 }
 
+/** The room between the menu and the edges of the panel. */
+const MARGIN = 12;
+
 /** The menu with the earlier conversations of this project. */
-export const HistoryMenu = () => (
+export const HistoryMenu = ({ panelWidth }: { panelWidth: number }) => (
   <MenuButton
     testId="new-agent-history-button"
     label="Conversation history"
     face={<History size={16} aria-hidden />}
     align="right"
-    width={360}
+    width={panelWidth - 2 * MARGIN}
     className={styles.button}
   >
     {(close) => <HistoryList close={close} />}

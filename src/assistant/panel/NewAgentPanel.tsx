@@ -116,7 +116,7 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
           <MessageSquarePlus size={16} aria-hidden />
         </IconButton>
         <h2>Ask Morly</h2>
-        <HistoryMenu />
+        <HistoryMenu panelWidth={width} />
         <IconButton label="Close agent" testId="new-agent-close" onClick={closeChat}>
           <X size={16} aria-hidden />
         </IconButton>

@@ -120,7 +120,7 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
             editPictureOf(imageId, url);
           }}
         >
-          <Pencil size={18} aria-hidden />
+          <Pencil size={16} aria-hidden />
         </IconButton>
       )}
       <IconButton
