@@ -1,5 +1,8 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { signUp, startApplication, submissions } from './kit/application.ts';
+import { holdAnswers } from './kit/hold-answers.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 
@@ -125,3 +128,25 @@ test('a prompt is written anew, follows its model, and can be taken back', async
   await find('canvas-node').click();
   await expect.poll(() => prompt.inputValue(), PATIENCE).toBe('A fox in the snow');
 }, 120_000);
+
+test('words that are being rewritten are waited for, also by whoever goes to another project', async () => {
+  const { application, profile } = running;
+  const answer = await holdAnswers(profile.gateway, 'POST /chat/completions');
+  await openNewCanvas(application.window);
+  await find('canvas-background').dblclick({ position: { x: 300, y: 200 } });
+  await find('context-menu-item-image').click();
+  await find('node-prompt-input').fill('A cat at noon');
+  await find('node-improve-prompt').click();
+  await find('node-generate-button').click();
+  await find('generation-loader').getByText('Its prompt is being improved').waitFor();
+
+  await openNewCanvas(application.window);
+  await answer();
+  const drafts = join(profile.userData, 'drafts');
+  const kept = () => readdirSync(drafts).map((name) => readFileSync(join(drafts, name), 'utf8'));
+  await expect.poll(() => kept().join()).toContain('A cat at noon, in soft morning light');
+  await find('topbar-projects').click();
+  await find('project-row').first().getByRole('button').first().click();
+  await application.window.getByRole('img', { name: 'Generated' }).waitFor(PATIENCE);
+  expect(await submissions(profile, 'A cat at noon')).toBe(0);
+}, 60_000);

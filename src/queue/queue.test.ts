@@ -222,6 +222,17 @@ test('a changed node is not made as it was planned, unless its prompt was being 
   expect(node('x').status).toBe('queued');
 });
 
+test('words that were to be rewritten first are not paid for as they are', async () => {
+  const { queue, node, improve, provider } = await openWindow([image('x')]);
+  improve('x', true);
+  queue.startNodes(['x']);
+  improve('x', false);
+  expect(node('x')).toMatchObject({ status: 'error' });
+  expect(provider.jobs.size).toBe(0);
+  queue.startNodes(['x']);
+  expect(provider.jobs.size).toBe(1);
+});
+
 test('held jobs wait for a request that sets them free, and are made as they are by then', async () => {
   const { canvas, queue, states } = await openWindow(chain);
   queue.triggerQueue({ targetNodeIds: ['a', 'b'], autoStart: false });

@@ -8,7 +8,7 @@ import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { explainFailure } from '../../generation/node-failure.ts';
 import { getSignInIdToken } from '../../session/index.ts';
-import { ensureWorkflowSaved, project } from '../../workflow/index.ts';
+import { keepProjectInMind } from '../../workflow/change-later.ts';
 import { revealNodes } from '../view/focus.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 import { withoutFailure } from './dismiss-error.ts';
@@ -29,7 +29,7 @@ export const analyzeImage: CanvasAction = {
     const picture = pictureOf(context);
     if (!picture) return;
     const { source, url } = picture;
-    const { viewport, nodes, openings } = canvas.getState();
+    const { viewport, nodes } = canvas.getState();
     const place = { side: 'right', dropPoint: context.point } as const;
     const { node } = createConnectedNode('Text', source, place, viewport, {
       model: 'Text',
@@ -40,7 +40,7 @@ export const analyzeImage: CanvasAction = {
     canvas.edit({ kind: 'add', nodes: [text] });
     canvas.select([text.id]);
     revealNodes([source, text]);
-    void fillWithAnalysis(text.id, url, openings);
+    void fillWithAnalysis(text.id, url);
   },
 };
 
@@ -52,17 +52,15 @@ export function analyzeAgain(textId: string) {
   if (!url) return;
   const patch = (text: WorkflowNode): NodePatch => ({ ...withoutFailure(text), status: 'loading' });
   canvas.amend({ kind: 'patch', id: textId, patch });
-  void fillWithAnalysis(textId, url, canvas.getState().openings);
+  void fillWithAnalysis(textId, url);
 }
 
-async function fillWithAnalysis(id: string, url: string, openings: number) {
-  const home = ensureWorkflowSaved();
+async function fillWithAnalysis(id: string, url: string) {
+  const home = keepProjectInMind();
   const patch = await analyzeImageToText(url);
-  if (canvas.getState().openings === openings) return canvas.amend({ kind: 'patch', id, patch });
-  const workflowId = await home;
-  // The person may have come back meanwhile, and written the text.
-  const change = { kind: 'patch', id, patch, where: { prompt: '' } } as const;
-  if (workflowId) await project.changeStoredProject(workflowId, () => [change]).catch(() => {});
+  if (home.isOpen()) canvas.amend({ kind: 'patch', id, patch });
+  // Whoever has come back meanwhile may have written the text.
+  else await home.changeLeft({ kind: 'patch', id, patch, where: { prompt: '' } });
 }
 
 async function analyzeImageToText(imageUrl: string): Promise<NodePatch> {

@@ -23,6 +23,7 @@ import {
 } from '../../models/prompt-improvements.ts';
 import { getSignInIdToken } from '../../session/index.ts';
 import { speak } from '../../ui/spoken-news.tsx';
+import { keepProjectInMind } from '../../workflow/change-later.ts';
 
 type PromptRequest = Payload<'improve-prompt'>;
 
@@ -50,7 +51,8 @@ async function rewrite(
 ) {
   const node = canvas.getNode(id);
   if (!node) return;
-  const { openings, nodes } = canvas.getState();
+  const { nodes } = canvas.getState();
+  const home = keepProjectInMind();
   const requestId = startPromptImprovement(id, loadingText);
   try {
     const { improvedPrompt, recommendedModelIds } = await callShell('improve-prompt', {
@@ -60,15 +62,13 @@ async function rewrite(
       idToken: (await getSignInIdToken()) ?? undefined,
       ...timeZone(),
     });
-    const isAwaited = isCurrentPromptImprovement(id, requestId);
-    if (isAwaited && canvas.getState().openings === openings) {
-      const words = { prompt: improvedPrompt, lastImprovedPrompt: improvedPrompt };
+    const words = { prompt: improvedPrompt, lastImprovedPrompt: improvedPrompt };
+    const patch = { ...words, promptImproved: true, recommendedModelIds };
+    if (!home.isOpen()) {
+      await home.changeLeft({ kind: 'patch', id, patch, where: { prompt: node.prompt } });
+    } else if (isCurrentPromptImprovement(id, requestId)) {
       canvas.endStep();
-      canvas.edit({
-        kind: 'patch',
-        id,
-        patch: { ...words, promptImproved: true, recommendedModelIds },
-      });
+      canvas.edit({ kind: 'patch', id, patch });
       speak('The prompt is rewritten');
     }
     finishPromptImprovement(id, requestId);
