@@ -22,12 +22,14 @@ const MARKS = new Map(Object.entries({ fal, google, kie, openai, openrouter, pik
 export function ProviderMark({
   provider,
   size = 18,
-  fallback = <Boxes size={size} aria-hidden />,
+  fallback,
 }: {
   provider: string;
   size?: number;
   fallback?: ReactNode;
 }) {
   const drawing = MARKS.get(provider);
-  return drawing ? <DrawnMark drawing={drawing} size={size} /> : fallback;
+  if (drawing) return <DrawnMark drawing={drawing} size={size} />;
+  // The icon set has no logo for Runware.
+  return provider === 'runware' || !fallback ? <Boxes size={size} aria-hidden /> : fallback;
 }
