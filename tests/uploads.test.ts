@@ -228,7 +228,7 @@ test('a picture that is dropped on an empty card fills it', async () => {
   await find('canvas-background').click({ position: { x: 900, y: 700 } });
   await find('image-choose-file').waitFor({ state: 'detached' });
   const card = '[data-testid="canvas-node-card"]';
-  expect(await drag('dragover', [files.lake0!], card)).toBe('Put this file into the card');
+  expect(await drag('dragover', [files.lake0!], card)).toBe('Put this file into the node');
   await drag('drop', [files.lake0!], card);
   await find('canvas-node-card').getByAltText('Uploaded').waitFor(PATIENCE);
   await expect.poll(() => find('canvas-node').count()).toBe(1);

@@ -59,7 +59,7 @@ function EditButtons({ id, saveLook }: { id: string; saveLook?: 'primary' }) {
       <Button
         testId="reference-edit-save"
         look={saveLook}
-        title="Changes it in your library and on all of its cards"
+        title="Changes it in your library and on all of its nodes"
         disabled={isSaving || isAtWork || !hasPicture}
         onClick={saveReferenceEdit}
       >

@@ -67,6 +67,6 @@ function explain({ title, type, referenceAssetId }: WorkflowNode, error: unknown
   const name = `“${title || type}”`;
   const isGone = !referenceAssetId || (error as Failure).statusCode === 404;
   return isGone
-    ? `${name} is no longer in your library. “Create Asset” in the menu of its card makes it anew.`
+    ? `${name} is no longer in your library. “Create Asset” in the menu of its node makes it anew.`
     : `${name} could not be saved. ${messageOf(error)}`;
 }

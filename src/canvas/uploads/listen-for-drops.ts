@@ -91,7 +91,7 @@ async function fillByDrop(id: string, file: File) {
 /** Says what a drop would do; empty when the dragged data can't be used. */
 function describeDrop(data: DataTransfer, target: EventTarget | null) {
   const { types, items } = data;
-  if (findCardFor(data, target)) return 'Put this file into the card';
+  if (findCardFor(data, target)) return 'Put this file into the node';
   const files = [...items].filter(({ kind }) => kind === 'file').length;
   if (types.includes('Files'))
     return `Add ${files > 1 ? countWithNoun(files, 'file') : 'this file'} here`;

@@ -25,7 +25,7 @@ export function openApiProviders(step: LessonStep): TutorialStepContent {
     ...wayToApiProviders(step.now),
     title: isSettingsMenuOpen ? 'Open API Providers' : 'Connect your own keys',
     body: isSettingsMenuOpen
-      ? 'Choose API Providers to add keys of your own. You don’t have to.'
+      ? "Choose API Providers to add keys of your own. You don't have to."
       : 'Open Settings, then API Providers. Keys of your own are added there.',
   };
 }
@@ -34,7 +34,7 @@ export function reviewModels({ now, actions, complete }: LessonStep): TutorialSt
   if (now.isApiProvidersOpen) {
     return {
       title: 'Model Configuration',
-      body: 'Here are the models of each connected provider. Turn off those you don’t need.',
+      body: "Here are the models of each connected provider. Turn off those you don't need.",
       helperText: "Removed models don't show up in Morlavex Canvas and Morly agent.",
       targetSelector: byTestId('api-provider-models'),
       primaryLabel: 'Next',

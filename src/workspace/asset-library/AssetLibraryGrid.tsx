@@ -143,7 +143,7 @@ function AssetCard({ asset, isDoomed, onAskToDelete, onUse }: AssetCardProps) {
           }}
         >
           Delete?
-          <small>Cards made from it lose their picture.</small>
+          <small>Nodes made from it lose their picture.</small>
           <span>
             <Button
               testId="asset-delete-confirm"

@@ -176,7 +176,7 @@ const Tiles = memo(
 function describeUse({ url }: AssetHistoryItem) {
   const users = canvas.getState().nodes.filter((node) => findPicture(node, url));
   return users.length > 0
-    ? `${countWithNoun(users.length, 'card shows', 'cards show')} it on this canvas, and will lose it.`
+    ? `${countWithNoun(users.length, 'node shows', 'nodes show')} it on this canvas, and will lose it.`
     : 'Other projects that show it will lose it.';
 }
 

@@ -31,7 +31,7 @@ const NO_CREDIT = 'The provider has no credit left.';
 test.each([
   [[job('Lake', 'done')], '“Lake” is ready.'],
   [[job('Lake', 'done'), job('Fox', 'done')], '“Lake” and “Fox” are ready.'],
-  [[job('Fox', 'done'), job('Fox', 'done')], '2 cards are ready.'],
+  [[job('Fox', 'done'), job('Fox', 'done')], '2 nodes are ready.'],
   [
     [{ ...job('Fox', 'cancelled'), cameLate: true }],
     'A result for “Fox” came later. The queue can add it.',
@@ -39,7 +39,7 @@ test.each([
   [[job('Fox', 'failed', NO_CREDIT)], `“Fox” failed: ${NO_CREDIT}`],
   [
     [...'12345678'].map((title) => job(title, Number(title) > 4 ? 'failed' : 'done', NO_CREDIT)),
-    `4 cards are ready. 4 cards failed: ${NO_CREDIT}`,
+    `4 nodes are ready. 4 nodes failed: ${NO_CREDIT}`,
   ],
 ])('several are told in one breath', (ended, words) => {
   expect(describeNews(ended)).toBe(words);

@@ -38,5 +38,5 @@ export function describeNews(ended: readonly QueueJob[]) {
 function nameAll(jobs: readonly QueueJob[]) {
   const names = new Set(jobs.map(({ record }) => `“${record?.title}”`));
   const areTold = jobs.length <= MOST_BY_NAME && names.size === jobs.length;
-  return areTold ? new Intl.ListFormat('en').format(names) : countWithNoun(jobs.length, 'card');
+  return areTold ? new Intl.ListFormat('en').format(names) : countWithNoun(jobs.length, 'node');
 }

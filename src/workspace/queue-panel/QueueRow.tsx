@@ -80,10 +80,10 @@ function Run({ job }: { job: QueueJob }) {
         <Button
           testId="queue-row-add"
           className={styles.add}
-          aria-label={`Add to card: ${title}`}
+          aria-label={`Add to node: ${title}`}
           onClick={late.add}
         >
-          Add to card
+          Add to node
         </Button>
       )}
     </>

@@ -35,7 +35,7 @@ export function useLateResult(job: QueueJob) {
 function describe(answer: GenerationStatusResponse, job: QueueJob) {
   if (answer.status === 'pending') return 'A late result will wait here';
   const isOnCard = answer.status === 'success' && job.status === 'cancelled';
-  return isOnCard ? 'Its result is on the card' : undefined;
+  return isOnCard ? 'Its result is on the node' : undefined;
 }
 
 function useAnswer(job: QueueJob) {
