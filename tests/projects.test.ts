@@ -24,8 +24,11 @@ test('projects are renamed, opened again and deleted, and signing out loses noth
   const prompt = window.getByTestId('node-prompt-input');
   const rename = async (name: string) => {
     await title.dblclick();
-    await window.getByTestId('topbar-title-input').fill(name);
-    await window.keyboard.press('Enter');
+    const field = window.getByTestId('topbar-title-input');
+    await field.fill(name);
+    // In Japanese, this key takes back a word, not the whole name.
+    await field.dispatchEvent('keydown', { key: 'Escape', isComposing: true });
+    await field.press('Enter');
   };
   const describe = async (words: string) => {
     await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });

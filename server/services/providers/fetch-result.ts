@@ -109,6 +109,7 @@ const REASONS: Record<string, string> = {
   EACCES: 'The library folder can’t be written.',
   EPERM: 'The library folder can’t be written.',
   EROFS: 'The library folder can’t be written.',
+  ENOENT: 'The library folder is no longer there.',
 };
 
 export const notWritten = (cause: unknown) =>
