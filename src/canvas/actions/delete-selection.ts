@@ -1,5 +1,6 @@
 import { disconnectNodes } from '../../document/changes/connecting.ts';
 import { type Connection, canvas } from '../../document/store.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 import { closeMenu } from '../menus/menu-store.ts';
 import type { CanvasAction } from './action.ts';
 
@@ -14,6 +15,7 @@ export const deleteSelection: CanvasAction = {
     const { selectedConnection } = canvas.getState();
     if (selectedConnection) return removeConnection(selectedConnection);
     canvas.edit({ kind: 'remove', ids: nodeIds });
+    speak('Deleted');
     closeMenu();
   },
 };
@@ -21,4 +23,5 @@ export const deleteSelection: CanvasAction = {
 export function removeConnection(connection: Connection) {
   canvas.edit(disconnectNodes(connection, canvas.getState().nodes));
   canvas.selectConnection(undefined);
+  speak('Disconnected');
 }

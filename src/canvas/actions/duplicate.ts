@@ -1,6 +1,7 @@
 import { duplicateNode } from '../../document/changes/duplicate.ts';
 import { replaceLinkedIds } from '../../document/files/pasted-nodes.ts';
 import { canvas } from '../../document/store.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 import type { CanvasAction } from './action.ts';
 
 function copyNodes(nodeIds: readonly string[], withResults: boolean) {
@@ -12,6 +13,7 @@ function copyNodes(nodeIds: readonly string[], withResults: boolean) {
   // shared.
   const copies = alone.map((copy) => replaceLinkedIds(copy, (id) => copyOf.get(id) ?? id));
   canvas.edit({ kind: 'add-copies', nodes: copies });
+  speak('Duplicated');
   canvas.select(copies.map(({ id }) => id));
 }
 

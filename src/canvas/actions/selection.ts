@@ -1,6 +1,7 @@
 import { canvas } from '../../document/store.ts';
 import { cancelPointers } from '../gestures/follow-pointer.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
+import { cardIdOf, focusCard, focusedCardId } from '../keyboard/card-focus.ts';
 import type { CanvasAction } from './action.ts';
 
 export const selectAll: CanvasAction = {
@@ -19,6 +20,12 @@ export const clearSelection: CanvasAction = {
     if (connection) return cancelPointers();
     // A selection box that is being drawn would select nodes again when it is released.
     if (selectionBox) cancelPointers();
+    const { activeElement } = document;
+    const cardId = cardIdOf(activeElement);
+    // By keyboard, the way out of a card's controls leads to the card.
+    if (cardId && cardId !== focusedCardId() && activeElement?.matches(':focus-visible')) {
+      return focusCard(cardId);
+    }
     canvas.select([]);
   },
 };

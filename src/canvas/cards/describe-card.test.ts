@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
-import { describeCard } from './describe-card.ts';
+import { describeCard, describeInputs } from './describe-card.ts';
 
 const LONG = 'A paper lantern festival on a quiet lake at dusk, long reflections, soft mist.';
 
@@ -24,9 +24,25 @@ test.each<[Partial<WorkflowNode>, string]>([
   ],
   [{ type: 'Link', linkUrl: 'https://example.com/a' }, 'https://example.com/a. Enter to edit'],
   [
+    { status: 'error', errorMessage: 'The prompt was refused.', prompt: 'A fox' },
+    'Failed. The prompt was refused. A fox. Enter to edit',
+  ],
+  [
     { status: 'error', prompt: LONG },
     'Failed. A paper lantern festival on a quiet lake at dusk, long… Enter to edit',
   ],
 ])('%j is described as "%s"', (fields, description) => {
   expect(describeCard(makeNode('a', 'Image', fields))).toBe(description);
+});
+
+test('a card names its inputs, and counts many', () => {
+  const inputs = ['Fox', 'Lake', 'Snow', 'Moon'].map((title) =>
+    makeNode(title, 'Image', { title }),
+  );
+  const index = new Map(inputs.map((node) => [node.id, node]));
+  const inputsOf = (...parentIds: string[]) =>
+    describeInputs(makeNode('clip', 'Video', { parentIds }), index);
+  expect(inputsOf()).toBe('');
+  expect(inputsOf('Fox', 'Lake')).toBe('. Input from Fox and Lake');
+  expect(inputsOf('Fox', 'Lake', 'Snow', 'Moon')).toBe('. 4 inputs');
 });

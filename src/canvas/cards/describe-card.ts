@@ -1,6 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { getShownSlot } from '../../document/results/shown-picture.ts';
 import { showsVideoFrame } from '../../document/results/video-moment.ts';
+import { describeError } from '../controls/error-report.ts';
 
 const STATES: Partial<Record<WorkflowNode['status'], string>> = {
   queued: 'Waiting in queue',
@@ -8,12 +9,13 @@ const STATES: Partial<Record<WorkflowNode['status'], string>> = {
   error: 'Failed',
 };
 const MOST_LETTERS = 60;
+const MOST_NAMED_INPUTS = 3;
 
 const described = new WeakMap<WorkflowNode, string>();
 
 /**
- * What a screen reader says of a card after its name: its kind, unless that is its name, its state, which
- * of its results it shows, its first words and how to enter it.
+ * What a screen reader says of a card after its name: its kind, unless that is its name, its state
+ * with the reason of a failure, which of its results it shows, its first words and how to enter it.
  */
 export function describeCard(node: WorkflowNode) {
   let text = described.get(node);
@@ -21,10 +23,11 @@ export function describeCard(node: WorkflowNode) {
     const state = STATES[node.status] ?? (node.resultUrl ? 'Finished' : '');
     const { index = 0, count = 1 } = getShownSlot(node) ?? {};
     const place = count > 1 ? `Result ${index + 1} of ${count}` : '';
+    const reason = node.status === 'error' ? asPart(describeError(node)) : '';
     const kind = node.title && node.title !== node.type ? node.type : '';
     const content = beginningOf(contentOf(node)) || (state ? '' : 'Empty');
     const words = content === node.title ? '' : content;
-    text = [kind, state, place, words, 'Enter to edit']
+    text = [kind, state, reason, place, words, 'Enter to edit']
       .filter(Boolean)
       .join('. ')
       .replace('…. ', '… ');
@@ -33,11 +36,25 @@ export function describeCard(node: WorkflowNode) {
   return text;
 }
 
+/** Names what the card is made from, or counts it where the names would be many. */
+export function describeInputs(
+  { parentIds }: WorkflowNode,
+  index: ReadonlyMap<string, WorkflowNode>,
+) {
+  if (parentIds.length === 0) return '';
+  if (parentIds.length > MOST_NAMED_INPUTS) return `. ${parentIds.length} inputs`;
+  const names = parentIds.map((id) => index.get(id)?.title || index.get(id)?.type);
+  return `. Input from ${names.join(' and ')}`;
+}
+
 const contentOf = (node: WorkflowNode) =>
   node.prompt ||
   node.linkPreview?.title ||
   node.linkUrl ||
   (showsVideoFrame(node) ? 'Freeze frame' : '');
+
+/** The sentences without the last full stop, which joining the parts adds. */
+const asPart = (sentences: string) => sentences.replaceAll('\n', ' ').replace(/\.$/, '');
 
 /** The first words of a text, cut between two of them. */
 function beginningOf(text: string) {

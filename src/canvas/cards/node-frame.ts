@@ -6,12 +6,13 @@ import { useGestures } from '../gestures/gesture-store.ts';
 import { handleNodePointerDown } from '../gestures/press-node.ts';
 import { registerCard } from '../keyboard/card-focus.ts';
 import styles from './card.module.css';
-import { describeCard } from './describe-card.ts';
+import { describeCard, describeInputs } from './describe-card.ts';
 import { useIsSelected } from './selected-cards.ts';
 
 /** Reads all values of a frame in one pass, since thousands of frames may ask at each change. */
 function readFrame(scene: Scene, id: string) {
-  const node = indexNodes(scene.nodes).get(id);
+  const index = indexNodes(scene.nodes);
+  const node = index.get(id);
   const { highlightedNodeId, selectedConnection } = scene;
   return (
     node && {
@@ -19,7 +20,7 @@ function readFrame(scene: Scene, id: string) {
       y: node.y,
       type: node.type,
       title: node.title,
-      description: describeCard(node),
+      description: describeCard(node) + describeInputs(node, index),
       isGenerating: node.status === 'loading',
       isHighlighted:
         id === highlightedNodeId ||

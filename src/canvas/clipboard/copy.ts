@@ -5,6 +5,7 @@ import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { showAlert } from '../../ui/alerts.tsx';
+import { speak } from '../../ui/spoken-news.tsx';
 import { buildCanvasClipboardHtml } from './write-html.ts';
 
 /** What other programs get from a copy: the texts or the picture. A canvas gets the nodes themselves. */
@@ -41,6 +42,7 @@ export const pendingCopy = () => pending;
 async function write(nodes: readonly WorkflowNode[]) {
   try {
     await writeClipboard(clipboardContentOf(nodes));
+    speak('Copied');
     console.log(`Copied ${nodes.length} node(s)`);
   } catch (error) {
     console.error('Failed to copy canvas selection:', error);

@@ -10,6 +10,7 @@ import { placeInRows } from '../../document/places/place-in-rows.ts';
 import { canvas } from '../../document/store.ts';
 import { createNodeForText } from '../../links/index.ts';
 import { showNote } from '../../ui/alerts.tsx';
+import { speak } from '../../ui/spoken-news.tsx';
 import { visibleBox } from '../surface/surface-element.ts';
 import { type Arrangement, addFiles } from '../uploads/add-media.ts';
 import { pendingCopy } from './copy.ts';
@@ -73,6 +74,7 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
     // Another project may have been opened since the paste.
     if (current.openings !== openings) return;
     canvas.edit({ kind: 'add', nodes: offsetFromOthers(nodes, current.nodes) });
+    speak('Pasted');
     canvas.select(nodes.map(({ id }) => id));
   };
   if (copied.length > 0) {

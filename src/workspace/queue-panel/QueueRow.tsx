@@ -3,6 +3,7 @@ import { memo, useState } from 'react';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { continueByKeysAt, isLedByKeys } from '../../canvas/keyboard/card-focus.ts';
 import { focusCanvasNode } from '../../canvas/view/focus.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
@@ -26,7 +27,7 @@ export const QueueRow = memo(function QueueRow({ job }: { job: QueueJob }) {
   );
 });
 
-/** A run of a node with its progress. A click moves the view to the node. */
+/** A run of a node with its progress. A click moves the view to the node, and a key the focus too. */
 function Run({ job }: { job: QueueJob }) {
   const node = useNodeOfJob(job);
   const live = useLiveStatus(job.nodeId);
@@ -55,9 +56,13 @@ function Run({ job }: { job: QueueJob }) {
         data-tone={tone}
         data-status={job.status}
         data-testid="queue-row"
-        onClick={() => {
+        onClick={({ currentTarget }) => {
           playClickSound();
           focusCanvasNode(node.id);
+          if (!isLedByKeys()) return;
+          // The open panel would keep the keys from the card.
+          currentTarget.closest<HTMLElement>('[popover]')?.hidePopover();
+          continueByKeysAt(node.id);
         }}
       >
         <Thumbnail key={thumbnail} url={thumbnail} isVideo={isVideo} />
