@@ -95,6 +95,9 @@ test('where the system sets the colours, the chosen tab still differs from the o
   await find('account-tab-account').waitFor();
   await expect.poll(() => groundOf(true)).not.toBe(await groundOf(false));
   await window.keyboard.press('Escape');
+  // Otherwise the system covers the words with a ground of their own colour.
+  const adjustment = `getComputedStyle(document.querySelector('[role="tooltip"]')).forcedColorAdjust`;
+  expect(await window.evaluate(adjustment)).toBe('none');
   await window.emulateMedia({ forcedColors: 'none' });
 }, 60_000);
 

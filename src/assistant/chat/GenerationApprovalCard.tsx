@@ -74,8 +74,7 @@ export function GenerationApprovalCard({
       <header className={styles.header}>
         <Hand size={16} aria-hidden />
         <h3>
-          {isDeletion ? 'Delete node(s)?' : 'Approve'}
-          {nodes.length > 0 && <small>{count}</small>}
+          {isDeletion ? 'Delete node(s)?' : 'Approve'} {nodes.length > 0 && <small>{count}</small>}
           {isSettled && <small>Nothing is left to {isDeletion ? 'delete' : 'generate'}</small>}
         </h3>
         {!isSettled && (

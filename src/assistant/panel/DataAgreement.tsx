@@ -36,14 +36,15 @@ export function DataAgreement() {
         className={styles.dialog}
         role="dialog"
         aria-labelledby="agent-agreement-title"
+        aria-describedby="agent-agreement-use agent-agreement-logs"
         data-testid="new-agent-data-agreement"
       >
         <h3 id="agent-agreement-title">Agent data agreement</h3>
-        <p>
+        <p id="agent-agreement-use">
           Agent sends your prompts, responses, tool calls, and attachments to Velmordane and its AI
           providers. This data may be reviewed to operate and improve Morlavex.
         </p>
-        <p className={styles.note}>
+        <p id="agent-agreement-logs" className={styles.note}>
           Logs are kept for up to 90 days. Do not share secrets or sensitive data. You can disable
           Agent at any time in Account settings.
         </p>

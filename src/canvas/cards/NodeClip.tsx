@@ -86,6 +86,7 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
       {slot.isOpen && (
         <video
           ref={video}
+          aria-label="Clip"
           className={player.clip}
           controlsList="nodownload noplaybackrate noremoteplayback"
           src={resolveMediaUrl(url)}

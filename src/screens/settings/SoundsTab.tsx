@@ -109,6 +109,8 @@ function SoundCard({ target, title, text }: SoundCardProps) {
         <input
           type="range"
           className={ranges.range}
+          aria-label="Volume Intensity"
+          aria-valuetext={`${volume}%`}
           style={{ '--share': `${volume}%` } as CSSProperties}
           min={0}
           max={100}
