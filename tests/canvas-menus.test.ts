@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Canvas } from '../src/document/store.ts';
 import { openCanvasPage } from './kit/canvas-browser.ts';
 import { makeNode } from './kit/make-node.ts';
+import { pressAtOnce } from './kit/press-at-once.ts';
 
 declare const canvas: Canvas;
 
@@ -83,11 +84,23 @@ test('the keys lead through a menu and its flyout, and back out again', async ()
   await expect.poll(() => focusedItem()).toBe('Text');
   await page.keyboard.press('Escape');
   expect(await focusedItem()).toBe('More Nodes');
-  await page.keyboard.press('ArrowRight');
-  await expect.poll(() => focusedItem()).toBe('Text');
-  await page.keyboard.press('Enter');
+  await pressAtOnce(page, 'ArrowRight', 'ArrowDown');
+  expect(await focusedItem()).toBe('Audio Node');
+  await pressAtOnce(page, 'ArrowUp', 'Enter');
   expect(await nodes()).toMatchObject([{ type: 'Text' }]);
 });
+
+test('a menu in a panel takes the keys that follow its opening at once', async () => {
+  await rightClick(400, 300);
+  await choose('image-node');
+  const shape = page.getByTestId('node-aspect-ratio');
+  await shape.focus();
+  await pressAtOnce(page, 'Enter', 'ArrowDown', 'Enter');
+  expect(await shape.innerText()).toBe('3:2');
+  await pressAtOnce(page, 'ArrowDown', 'Escape', 'Enter', 'ArrowDown', 'Enter');
+  expect(await shape.innerText()).toBe('2:3');
+});
+
 const focusedItem = () => page.evaluate('document.activeElement?.textContent');
 
 test('a finger opens the menu by resting on the canvas, and what is in it by tapping', async () => {
@@ -121,6 +134,10 @@ test('what one types stays in the field: no key of the canvas reaches it', async
   await field.press('Control+z');
   await expect.poll(() => field.inputValue()).toBe('A fox');
   expect(await codes()).toEqual(['1']);
+
+  // Nobody has begun to write in a copy, so the next key is for its card.
+  for (const key of ['Escape', 'Control+d', 'Control+d']) await page.keyboard.press(key);
+  expect(await codes()).toHaveLength(3);
 });
 
 test('a right click on a text means its card, until somebody writes there', async () => {

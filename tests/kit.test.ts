@@ -3,6 +3,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchBrowser } from './kit/canvas-browser.ts';
 import { serveKitPage } from './kit/canvas-page.ts';
 import { openEar } from './kit/spoken-words.ts';
+import { pressAtOnce } from './kit/press-at-once.ts';
 
 let server: Awaited<ReturnType<typeof serveKitPage>>;
 let browser: Browser;
@@ -126,6 +127,10 @@ test('the popover follows its colour, and closes by Escape or a press beside it'
     await hue.waitFor({ state: 'detached' });
   }
   expect(await value()).toMatch(/^#ff0[0-9a-f]00$/);
+
+  await trigger.focus();
+  await pressAtOnce(page, 'Enter', 'Escape', 'Enter');
+  await hue.press('ArrowRight');
 });
 
 test.each([

@@ -13,6 +13,7 @@ import styles from './menu-button.module.css';
 import popupStyles from './popup.module.css';
 import type { ScrambleSpeed } from './scramble.ts';
 import { ScrambleText } from './scramble-text.tsx';
+import { togglePopover } from './toggle-popover.ts';
 
 interface MenuButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'content'> {
   testId: string;
@@ -42,7 +43,7 @@ export function MenuButton({
   const id = useId();
   const anchor = `--menu-${id.replace(/\W/g, '')}`;
   const menu = useRef<HTMLDivElement>(null);
-  // The browser leaves out the "closed" of a menu that is opened again at once: openings are counted.
+  /** Counts the openings, so that a menu that is closed and opened again at once starts anew. */
   const [opening, setOpening] = useState(0);
   const isByKeys = useRef(false);
   useLayoutEffect(() => {
@@ -54,14 +55,15 @@ export function MenuButton({
     <>
       <button
         type="button"
-        onClick={({ detail }) => {
-          isByKeys.current = detail === 0;
+        onClick={(event) => {
+          isByKeys.current = event.detail === 0;
+          if (togglePopover(event, menu.current!)) setOpening((now) => now + 1);
         }}
         onKeyDown={(event) => {
           // Inside another menu, this key goes to the next entry.
           if (event.key !== 'ArrowDown' || align === 'beside') return;
           event.preventDefault();
-          if (isOpen) entriesOf(menu.current!)[0]?.focus();
+          if (menu.current!.matches(':popover-open')) entriesOf(menu.current!)[0]?.focus();
           else event.currentTarget.click();
         }}
         className={`${styles.button} ${className}`}
@@ -95,7 +97,7 @@ export function MenuButton({
         onToggle={({ target, currentTarget, newState }) => {
           // React also passes on the events of menus inside this one.
           if (target !== currentTarget) return;
-          setOpening((now) => (newState === 'open' ? now + 1 : 0));
+          setOpening((now) => (newState === 'open' ? Math.max(now, 1) : 0));
           onOpenChange?.(newState === 'open');
         }}
         onKeyDown={moveFocus}
@@ -124,8 +126,6 @@ const entriesOf = (menu: HTMLElement) => [
 function moveFocus(event: KeyboardEvent<HTMLElement>) {
   event.stopPropagation();
   const { key, target, currentTarget: menu } = event;
-  // The Enter key that has opened the menu may still be held.
-  if (event.repeat && key === 'Enter') event.preventDefault();
   if (target instanceof HTMLInputElement) return;
   const entries = entriesOf(menu);
   const now = entries.indexOf(target as HTMLElement);
@@ -153,10 +153,12 @@ function closeWhenLeft(menu: HTMLElement) {
  * Handlers for a menu with a button of its own: the first entry takes the focus, and the arrow keys move
  * it.
  */
-export const menuKeys: Pick<ComponentProps<'div'>, 'onToggle' | 'onKeyDown'> = {
-  onToggle({ newState, currentTarget }) {
+export const menuKeys: Pick<ComponentProps<'div'>, 'onBeforeToggle' | 'onKeyDown'> = {
+  onBeforeToggle({ newState, currentTarget }) {
     if (newState !== 'open') return;
-    currentTarget.querySelector<HTMLElement>('button:enabled')?.focus({ preventScroll: true });
+    const [first] = entriesOf(currentTarget);
+    // The browser then focuses it together with the opening, before the next key.
+    for (const entry of entriesOf(currentTarget)) entry.autofocus = entry === first;
   },
   onKeyDown: moveFocus,
 };

@@ -78,13 +78,13 @@ function AnalysisTrouble({ id }: { id: string }) {
 }
 
 /**
- * Puts the cursor into the field when a person opened it to write: not when the card only scrolls into
- * view, and not while the person is writing in another text.
+ * Puts the cursor into the field when a person opened it to write: not when it has words already, as that of
+ * a copy, and not while the person is writing in another text.
  */
 const focusIfSelected = (field: HTMLTextAreaElement | null) => {
   // Whoever enters the field by keyboard goes on where the text ends.
   field?.setSelectionRange(field.value.length, field.value.length);
-  if (isTextEntryTarget(document.activeElement)) return;
+  if (field?.value || isTextEntryTarget(document.activeElement)) return;
   const nodeId = field?.closest<HTMLElement>('[data-node-id]')?.dataset.nodeId;
   // Whoever goes from card to card by keyboard isn't writing yet.
   if (!nodeId || isReachedByKey(nodeId)) return;

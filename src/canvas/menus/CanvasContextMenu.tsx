@@ -34,11 +34,12 @@ export function CanvasContextMenu() {
 
 /** How long a submenu stays open after the pointer has left its entry, so that it can be reached. */
 const FLYOUT_HIDE_MS = 200;
-const FLYOUT_FOCUS_MS = 50;
 
 interface OpenSubmenu {
   opener: HTMLElement;
   submenu: Submenu;
+  /** It was opened by keyboard. */
+  takesFocus?: boolean;
 }
 
 /** The entries are worked out once. Rendering again while the menu closes must not change them. */
@@ -67,11 +68,7 @@ const Menu = memo(function Menu({ menu }: { menu: ContextMenuState }) {
         const submenu = entries.find(
           (entry) => entry !== 'separator' && 'entries' in entry && entry.id === opener.id,
         ) as Submenu | undefined;
-        if (!submenu) return;
-        setOpen({ submenu, opener });
-        const focusFirst = () =>
-          document.querySelector<HTMLElement>(`#${submenu.id}-menu [role="menuitem"]`)?.focus();
-        setTimeout(focusFirst, FLYOUT_FOCUS_MS);
+        if (submenu) setOpen({ submenu, opener, takesFocus: true });
       },
       [entries],
     ),

@@ -2,6 +2,7 @@ import { type ReactNode, type Ref, useId, useLayoutEffect, useRef, useState } fr
 import { IconButton } from '../icon-button.tsx';
 import { KIT_ICONS } from '../kit-icons.ts';
 import popupStyles from '../popup.module.css';
+import { togglePopover } from '../toggle-popover.ts';
 import { useLingering } from '../use-lingering.ts';
 import { ColorPicker, type ColorPickerProps, DEFAULT_COLOR } from './ColorPicker.tsx';
 import { rgbaToHex } from './color-model.ts';
@@ -72,10 +73,7 @@ export function ColorPickerPopover({
         aria-expanded={isOpen}
         // Tells the browser that a press on this button is not one outside of the popover.
         popoverTarget={id}
-        onClick={(event) => {
-          event.preventDefault();
-          report(!isOpen);
-        }}
+        onClick={(event) => report(togglePopover(event, popup.current!))}
       >
         {triggerLabelPosition === 'left' && triggerLabel}
         <ColorChip color={color ? rgbaToHex(color) : shownValue} size={20} />

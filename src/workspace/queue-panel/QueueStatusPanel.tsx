@@ -12,6 +12,7 @@ import popupStyles from '../../ui/popup.module.css';
 import light from '../../ui/running-light.module.css';
 import { playClickSound, playHoverSound } from '../../ui/sounds/use-sounds.ts';
 import { speak } from '../../ui/spoken-news.tsx';
+import { togglePopover } from '../../ui/toggle-popover.ts';
 import { watchTabToCanvas } from '../../ui/watch-tab-to-canvas.ts';
 import { QueueRow } from './QueueRow.tsx';
 import { findAlert, sortHistory } from './queue-history.ts';
@@ -51,6 +52,7 @@ export function QueueStatusPanel() {
         data-executing={isExecuting(queue)}
         popoverTarget={id}
         onPointerEnter={playHoverSound}
+        onClick={(event) => setOpen(togglePopover(event, panel.current!))}
       >
         <ListVideo size={17} />
         {waiting > 0 && <span className={styles.count}>{waiting}</span>}
