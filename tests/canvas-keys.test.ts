@@ -5,6 +5,7 @@ import { menuTemplate } from '../shell/menu.ts';
 import type { CanvasAction } from '../src/canvas/actions/action.ts';
 import type { Canvas } from '../src/document/store.ts';
 import { openCanvasPage } from './kit/canvas-browser.ts';
+import { pressAtOnce } from './kit/press-at-once.ts';
 
 vi.mock('electron', () => ({ Menu: {} }));
 
@@ -57,6 +58,19 @@ test('among 2,000 cards the keys reach any, and Delete takes the one they are at
   await focusOn('picture-118');
   await press('Control+z', 'Control+ArrowDown');
   await focusOn('picture-175');
+});
+
+test('no key is lost on the way to a card, and none after a paste reaches the original', async () => {
+  await press('Tab', 'Escape', ...Array.from({ length: 6 }, () => 'Shift+ArrowDown'));
+  await expect.poll(() => page.locator('[data-node-id="picture-0"]').count()).toBe(0);
+  await pressAtOnce(page, 'Tab', 'Enter', 'o', 'w', 'l');
+  expect((await node('picture-0'))?.prompt).toMatch(/owl$/);
+
+  await press('Escape');
+  await focusOn('picture-0');
+  await pressAtOnce(page, 'Control+c', 'Control+v', 'Delete');
+  expect(await node('picture-0')).toBeDefined();
+  expect(await page.evaluate(() => canvas.getState().nodes.length)).toBe(2000);
 });
 
 test('with the keys held down, all selected cards are duplicated each time', async () => {

@@ -1,5 +1,6 @@
 import { GripVertical } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
+import { flushSync } from 'react-dom';
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { inputColumns } from '../../document/inputs/connected-inputs.ts';
@@ -76,9 +77,9 @@ function Input({ nodeId, input, inputIds, row, cell }: InputProps) {
     const neighbour = inputIds[inputIds.indexOf(inputId) + step];
     if (!neighbour) return;
     const handle = event.currentTarget;
-    swapInputs(nodeId, inputId, neighbour);
-    // Moving the handle within the page takes the focus from it, so it gets the focus back.
-    requestAnimationFrame(() => handle.focus());
+    flushSync(() => swapInputs(nodeId, inputId, neighbour));
+    // Moving the handle within the page has taken the focus from it.
+    handle.focus();
   };
   return (
     <div

@@ -25,25 +25,28 @@ export function clipboardContentOf(nodes: readonly WorkflowNode[]) {
   return { text, html: buildCanvasClipboardHtml(nodes, text) };
 }
 
-let pending: Promise<void> | undefined;
+type Content = ReturnType<typeof clipboardContentOf>;
+
+let pending: Content | undefined;
 
 export function copyNodes(nodeIds: readonly string[]) {
   const nodes = canvas.getState().nodes.filter(({ id }) => nodeIds.includes(id));
   if (nodes.length === 0) return;
-  const copy = write(nodes).finally(() => {
-    if (pending === copy) pending = undefined;
+  const content = clipboardContentOf(nodes);
+  pending = content;
+  write(content, nodes.length).finally(() => {
+    if (pending === content) pending = undefined;
   });
-  pending = copy;
 }
 
 /** The copy that is still being written to the clipboard. */
 export const pendingCopy = () => pending;
 
-async function write(nodes: readonly WorkflowNode[]) {
+async function write(content: Content, count: number) {
   try {
-    await writeClipboard(clipboardContentOf(nodes));
+    await writeClipboard(content);
     speak('Copied');
-    console.log(`Copied ${nodes.length} node(s)`);
+    console.log(`Copied ${count} node(s)`);
   } catch (error) {
     console.error('Failed to copy canvas selection:', error);
     showAlert(messageOf(error) || 'The canvas selection could not be copied.');

@@ -25,6 +25,9 @@ interface PasteEventContent {
   files: readonly File[];
 }
 
+/** Up to so many nodes are pasted before the next key press. */
+const AT_ONCE = 100;
+
 const NO_EVENT_CONTENT: PasteEventContent = { html: '', text: '', files: [] };
 const EMPTY_CLIPBOARD: ClipboardContent = { text: '', html: '', imageDataUrl: '' };
 
@@ -43,10 +46,12 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
   const point = pastePoint();
   const visible = visibleBox();
   const copy = pendingCopy();
-  // While a copy is still being written, the event holds the clipboard's old content.
-  const eventContent =
-    event?.clipboardData && !copy ? readPasteEvent(event.clipboardData) : NO_EVENT_CONTENT;
-  await copy;
+  const eventContent = copy
+    ? // The clipboard still has its old content.
+      { ...NO_EVENT_CONTENT, html: copy.html }
+    : event?.clipboardData
+      ? readPasteEvent(event.clipboardData)
+      : NO_EVENT_CONTENT;
 
   // In a browser, reading the clipboard asks for permission and gives nothing that the event hasn't.
   const hasAllContent = eventContent !== NO_EVENT_CONTENT && !window.morlavex;
@@ -78,8 +83,12 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
     canvas.select(nodes.map(({ id }) => id));
   };
   if (copied.length > 0) {
-    // With a thousand nodes, reading and placing them take long, so the window can answer in between.
-    await new Promise((done) => setTimeout(done));
+    if (copied.length > AT_ONCE) {
+      // Reading and placing them take long, so the window can answer in between. A key that is pressed
+      // meanwhile must not reach the originals.
+      canvas.select([]);
+      await new Promise((done) => setTimeout(done));
+    }
     place(centreNodesOn(remapPastedNodes(copied), point));
     return true;
   }

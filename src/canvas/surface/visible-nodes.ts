@@ -15,8 +15,8 @@ export interface DrawnNode {
   /**
    * `full` is the whole card. `light` is only the picture, for nodes seen from far away that are neither
    * generating nor the only selected one, and for those that a zoom has just brought into view. `place`
-   * is an empty element, for generating or selected nodes that are out of sight and have not been drawn
-   * yet.
+   * is an empty element, for generating or several selected nodes that are out of sight and have not been
+   * drawn yet.
    */
   form: 'full' | 'light' | 'place';
 }
@@ -109,10 +109,10 @@ export function useDrawnNodes() {
           state.nodes !== before.nodes ||
           state.selectedNodeIds !== before.selectedNodeIds;
         if (moved) update.ask();
-        // Somebody who adds a text may type at once. On a busy computer the next frame comes too late.
-        const [added, ...others] = state.selectedNodeIds;
-        const isAlone = added !== undefined && others.length === 0;
-        if (isAlone && moved && !current.some(({ id }) => id === added)) update.flush();
+        // Somebody who adds or reaches a card may type at once. The next frame can come too late.
+        const [chosen, ...others] = state.selectedNodeIds;
+        const isNew = state.selectedNodeIds !== before.selectedNodeIds && others.length === 0;
+        if (isNew && chosen && known.get(chosen)?.form !== 'full') update.flush();
       }),
       useGestures.subscribe(({ connection }, before) => {
         if (connection?.nodeId !== before.connection?.nodeId) update.ask();
@@ -143,6 +143,8 @@ const nodesToKeep = keepLast(
 type KnownNodes = ReadonlyMap<string, DrawnNode>;
 
 interface WantedNode extends DrawnNode {
+  /** The only selected node, which the next key may be for. It is drawn at once. */
+  isAlone: boolean;
   /** Within the margin that counts while zooming. */
   isClose: boolean;
   /** It is still drawn, but no longer needed. */
@@ -174,15 +176,16 @@ function wantedNodes(
     const { id } = node;
     if (!isNear && !kept.has(id)) {
       const left = known.get(id);
-      if (left) wanted.push({ id, form: left.form, isClose: false, isLeft: true });
+      if (left) wanted.push({ id, form: left.form, isAlone: false, isClose: false, isLeft: true });
       continue;
     }
     const isAtWork = working.has(id);
     const isNew = isZooming && known.get(id)?.form !== 'full';
     const isSimple = isLight || (isNew && shownPicture(node) !== undefined);
-    const isWhole = !isSimple || isAtWork || isOnlySelected(state, id);
-    const form = !isNear ? 'place' : isWhole ? 'full' : 'light';
-    wanted.push({ id, form, isClose: !closeBounds || boxesMeet(box, closeBounds) });
+    const isAlone = isOnlySelected(state, id);
+    const isWhole = !isSimple || isAtWork || isAlone;
+    const form = !isNear && !isAlone ? 'place' : isWhole ? 'full' : 'light';
+    wanted.push({ id, form, isAlone, isClose: !closeBounds || boxesMeet(box, closeBounds) });
   }
   return wanted;
 }
@@ -196,7 +199,7 @@ function changeGradually(
   const removed = { full: 0, light: 0, place: 0 };
   const drawn: DrawnNode[] = [];
   let isComplete = true;
-  for (const { isClose, isLeft, ...node } of wanted) {
+  for (const { isAlone, isClose, isLeft, ...node } of wanted) {
     const before = known.get(node.id);
     if (isLeft && removed[node.form] < REMOVED_CARDS[node.form]) {
       removed[node.form] += 1;
@@ -210,7 +213,7 @@ function changeGradually(
     // A card that was drawn in full stays in full, since somebody may be writing in it.
     const isThere = before !== undefined && [before.form, 'place'].includes(node.form);
     if (isThere) drawn.push(before);
-    else if (isDue && appeared[node.form] < most[node.form]) {
+    else if (isAlone || (isDue && appeared[node.form] < most[node.form])) {
       appeared[node.form] += 1;
       drawn.push(node);
     } else {
