@@ -6,6 +6,7 @@ import { holdAnswers } from './kit/hold-answers.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { openProject } from './kit/open-project.ts';
+import { pressAtOnce } from './kit/press-at-once.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isShared: true, isSignedIn: true });
@@ -45,6 +46,11 @@ test('what lies on the canvas goes into the next message, and the panel makes ro
     .locator('[data-testid="new-agent-prompt-input"]:focus')
     .waitFor();
   await expect.poll(() => attachments.allInnerTexts()).toEqual(['Lake #1', 'Lake #2']);
+  // Letters that follow the choice of a model at once stay in their order.
+  await pressAtOnce(running.application.window, '/', 'Enter', 'o');
+  await running.application.window.evaluate('new Promise(requestAnimationFrame)');
+  await press('k');
+  await expect.poll(() => find('new-agent-prompt-input').innerText()).toMatch(/\/.+ ok$/);
   await expect.poll(() => find('topbar-settings').count()).toBe(0);
 
   await find('toolbar-history').click();

@@ -43,13 +43,10 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
     write: writeAndReturn,
   });
 
-  /** Changes the text and puts the cursor back. The field has to be drawn in between. */
+  /** Changes the text and returns to the field, which puts the cursor there when it is drawn. */
   function writeAndReturn(value: string, cursor: number) {
+    editor.current?.focus();
     writeDraft(value, cursor);
-    requestAnimationFrame(() => {
-      editor.current?.focus();
-      if (editor.current) setComposerCaret(editor.current, cursor);
-    });
   }
 
   const added = useOpenView(useShallow(({ forAssistant }) => forAssistant));
@@ -57,7 +54,12 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
     if (!added) return;
     useOpenView.setState({ forAssistant: undefined });
     attach(added.attachments);
-    requestAnimationFrame(() => editor.current?.focus());
+    const { cursorIndex } = useDraft.getState();
+    // A panel that is opening first notes where the focus returns to.
+    queueMicrotask(() => {
+      editor.current?.focus();
+      if (editor.current) setComposerCaret(editor.current, cursorIndex);
+    });
   }, [added]);
 
   async function send() {
