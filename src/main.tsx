@@ -5,6 +5,7 @@ import { finishOrders } from './backend/shell.ts';
 import { applyContentPolicy } from './content-policy.ts';
 import { DesktopAuthGate, loadCanvas } from './DesktopAuthGate.tsx';
 import { readVerifiedSession } from './session/verified-session.ts';
+import { confineHeldKeys } from './ui/confine-held-keys.ts';
 import { CrashGuard } from './ui/crash-guard.tsx';
 import { hideBrokenPictures } from './ui/hide-broken-pictures.ts';
 import { keepWordsUnmarked } from './ui/keep-words-unmarked.ts';
@@ -15,6 +16,7 @@ applyContentPolicy();
 if (!window.morlavex) browserKey();
 keepWordsUnmarked();
 hideBrokenPictures();
+confineHeldKeys();
 performance.mark('morlavex:entry-ready');
 
 // Somebody was here before: the canvas will be asked for in a moment.

@@ -56,8 +56,9 @@ async function tabTo(name: string | RegExp, key = 'Tab') {
   while (!wholly(name).test(way.at(-1) ?? '')) {
     expect(way.length, `${name} after ${way.join(', ')}`).toBeLessThan(40);
     await running.application.window.keyboard.press(key);
+    // After the last control, the focus passes through the browser, which takes a moment.
+    await expect.poll(focusSeen, PATIENCE).not.toContain('nothing');
     way.push(await focusSeen());
-    expect(way.at(-1)).not.toContain('nothing');
   }
 }
 

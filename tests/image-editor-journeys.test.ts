@@ -121,7 +121,11 @@ test('a picture is cropped and straightened, each step taken back and done again
   await find('cancel-confirmation').waitFor();
   await key('Escape');
   await find('cancel-confirmation').waitFor({ state: 'hidden' });
-  await find('cancel').click();
+  await find('cancel').focus();
+  const { keyboard } = running.application.window;
+  // A key that is held down repeats, and must not answer the question that it has asked.
+  for (let i = 0; i < 4; i += 1) await keyboard.down('Enter');
+  await keyboard.up('Enter');
   await find('cancel-discard').click();
   await find('modal').waitFor({ state: 'detached' });
   await expect.poll(() => window.getByTestId('canvas-node').count()).toBe(1);

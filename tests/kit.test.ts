@@ -2,8 +2,8 @@ import type { Browser, Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { launchBrowser } from './kit/canvas-browser.ts';
 import { serveKitPage } from './kit/canvas-page.ts';
-import { openEar } from './kit/spoken-words.ts';
 import { pressAtOnce } from './kit/press-at-once.ts';
+import { openEar } from './kit/spoken-words.ts';
 
 let server: Awaited<ReturnType<typeof serveKitPage>>;
 let browser: Browser;
