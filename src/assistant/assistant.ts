@@ -7,6 +7,7 @@ import { followNodes, revealNodes } from '../canvas/view/focus.ts';
 import { canvas } from '../document/store.ts';
 import { hasAgreed } from '../session/agreement.ts';
 import { getSignInIdToken, USAGE_EVENT } from '../session/index.ts';
+import { showNote } from '../ui/alerts.tsx';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved, project } from '../workflow/index.ts';
 import { readStoredAgentModel } from './agent-models.ts';
@@ -82,12 +83,15 @@ export const assistant = createAssistant(
   { modelName: readStoredAgentModel() },
 );
 
+const STOPPED =
+  'Morly has stopped, since its project was left. Ask it to go on when you are back there.';
+
 // A first save only gives the canvas its id. Another project is another opening of the canvas.
 let { openings } = canvas.getState();
 canvas.subscribe((state) => {
   if (state.openings === openings) return;
   openings = state.openings;
-  assistant.leaveProject();
+  if (assistant.leaveProject()) showNote(STOPPED);
 });
 
 forgetWithAccount(() => {

@@ -120,16 +120,18 @@ export function createOpenConversation(
 
     /**
      * Closes the conversation, because another project was opened or the person has signed out. A run
-     * that has asked something can still be answered when its project is open again.
+     * that has asked something can still be answered when its project is open again. Any other is stopped;
+     * answers whether there was one.
      */
     leaveProject() {
-      const { run, toolCards } = getState();
+      const { run, toolCards, isRunning } = getState();
       const isAsking = toolCards.some(
         ({ status, runId }) => status === 'approval' && runId === run?.runId,
       );
       if (run && !isAsking) stoppedRuns.stop(run.runId);
       empty();
       leftEmptyFor = undefined;
+      return isRunning && !isAsking;
     },
 
     close: follower.leave,

@@ -89,7 +89,7 @@ test('a question outlasts its window, and no permission that is given elsewhere 
   await say('Clean up');
   opened.tell(toolCall('c1', 'deleteNodes'));
   await settle();
-  opened.assistant.leaveProject();
+  expect(opened.assistant.leaveProject()).toBe(false);
   await settle();
   expect(opened.posted('/run-1/cancel')).toEqual([]);
 
@@ -235,7 +235,7 @@ test('no call of a project changes another one', async () => {
   opened.tell(toolCall('c1', 'createNodes'));
   await settle();
   expect(opened.executed).toEqual([]);
-  opened.assistant.leaveProject();
+  expect(opened.assistant.leaveProject()).toBe(true);
   await settle();
   expect(opened.posted('/run-1/cancel')).toHaveLength(1);
   expect(state().messages).toEqual([]);
