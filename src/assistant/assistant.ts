@@ -91,7 +91,9 @@ let { openings } = canvas.getState();
 canvas.subscribe((state) => {
   if (state.openings === openings) return;
   openings = state.openings;
-  if (assistant.leaveProject()) showNote(STOPPED);
+  const isStopped = assistant.leaveProject();
+  const isSignedIn = project.store.getState().accountId !== undefined;
+  if (isStopped && isSignedIn) showNote(STOPPED);
 });
 
 forgetWithAccount(() => {
