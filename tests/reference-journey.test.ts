@@ -128,7 +128,7 @@ test('a person becomes a character, whose pictures go into all that is made with
   await openForm(card.last());
   await find('create-asset-name').fill('Anna from the side');
   await answer();
-  await running.application.window.getByText('“Anna” is among your assets now.').waitFor(PATIENCE);
+  await find('alert').getByText('“Anna” is among your assets now.').waitFor(PATIENCE);
   expect(await find('create-asset-name').inputValue()).toBe('Anna from the side');
 
   await find('create-asset-mode-append').click();
