@@ -1,7 +1,6 @@
-import { readdirSync, readFileSync } from 'node:fs';
-import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { signUp, startApplication, submissions } from './kit/application.ts';
+import { draftedText } from './kit/drafted-text.ts';
 import { holdAnswers } from './kit/hold-answers.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
@@ -142,9 +141,7 @@ test('words that are being rewritten are waited for, also by whoever goes to ano
 
   await openNewCanvas(application.window);
   await answer();
-  const drafts = join(profile.userData, 'drafts');
-  const kept = () => readdirSync(drafts).map((name) => readFileSync(join(drafts, name), 'utf8'));
-  await expect.poll(() => kept().join()).toContain('A cat at noon, in soft morning light');
+  await expect.poll(() => draftedText(profile)).toContain('A cat at noon, in soft morning light');
   await find('topbar-projects').click();
   await find('project-row').first().getByRole('button').first().click();
   await application.window.getByRole('img', { name: 'Generated' }).waitFor(PATIENCE);

@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { picturePath } from './fixtures/pictures.ts';
 import { startApplication, submissions } from './kit/application.ts';
 import { countRequests } from './kit/count-requests.ts';
+import { draftedText } from './kit/drafted-text.ts';
 import { holdAnswers } from './kit/hold-answers.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
@@ -18,13 +19,6 @@ beforeEach(async () => {
   await openNewCanvas(running.application.window);
   for (const name of readdirSync(workflows())) rmSync(join(workflows(), name), { recursive: true });
 });
-
-/** What the application would find again if it ended now. */
-function draftedText() {
-  const folder = join(running.profile.folder, 'config/Morlavex Dev/drafts');
-  const drafts = readdirSync(folder).filter((name) => name.endsWith('.draft'));
-  return drafts.map((name) => readFileSync(join(folder, name), 'utf8')).join();
-}
 
 async function killAndStart() {
   await running.application.stop('SIGKILL');
@@ -47,7 +41,7 @@ async function expectPrompt(words: string) {
 
 test('a killed window comes back with its words, and asks again what it had asked', async () => {
   await describe('A fox in the snow');
-  await expect.poll(draftedText).toContain('A fox in the snow');
+  await expect.poll(() => draftedText(running.profile)).toContain('A fox in the snow');
   await killAndStart();
   await expectPrompt('A fox in the snow');
   const state = () => running.application.window.getByTestId('topbar-save-state');

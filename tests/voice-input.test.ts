@@ -1,5 +1,7 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { draftedText } from './kit/drafted-text.ts';
 import { holdAnswers } from './kit/hold-answers.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({
@@ -121,6 +123,20 @@ test('words that take a while find their place in a prompt that was left and edi
   await find('node-prompt-input').fill('A fox runs away');
   await answer();
   await expect.poll(prompt).toBe(`A fox runs ${WORDS} away`);
+});
+
+test('words that come after their project was left are there when it opens again', async () => {
+  const { window } = running.application;
+  const answer = await holdAnswers(running.profile.cloud, 'POST /managed/voice/transcriptions');
+  await listen();
+  await find('voice-insert').click();
+  await openNewCanvas(window);
+  await answer();
+  await expect.poll(() => draftedText(running.profile)).toContain(`A fox runs ${WORDS}`);
+  await find('topbar-projects').click();
+  await find('project-row').first().getByRole('button').first().click();
+  await find('canvas-node').click();
+  expect(await prompt()).toBe(`A fox runs ${WORDS}`);
 });
 
 test('a refused microphone says what to do, and the next try works', async () => {

@@ -7,6 +7,11 @@ interface DictatedText {
   /** The current text; undefined once it no longer exists. */
   read(): string | undefined;
   write(text: string, cursor: number): void;
+  /**
+   * Called while the words are on their way. The returned function changes the text if `read` no longer finds
+   * it.
+   */
+  rememberPlace(): (change: (text: string) => string) => void;
 }
 
 /**
@@ -15,7 +20,7 @@ interface DictatedText {
  */
 export function useDictation(
   field: RefObject<HTMLTextAreaElement | null>,
-  { read, write }: DictatedText,
+  { read, write, rememberPlace }: DictatedText,
 ) {
   const voice = useVoiceInput();
   const begun = useRef({ text: '', cursor: 0 });
@@ -44,11 +49,16 @@ export function useDictation(
     },
     async confirm() {
       const isSameAccount = watchAccount();
+      const changeLater = rememberPlace();
       const words = await voice.confirm();
-      const text = isSameAccount() ? read() : undefined;
-      if (!words || text === undefined) return;
-      const cursor = followCursor(begun.current.text, text, begun.current.cursor);
-      const inserted = insertTextAtCursor(text, cursor, words);
+      if (!words || !isSameAccount()) return;
+      const insertInto = (text: string) => {
+        const cursor = followCursor(begun.current.text, text, begun.current.cursor);
+        return insertTextAtCursor(text, cursor, words);
+      };
+      const text = read();
+      if (text === undefined) return changeLater((left) => insertInto(left).value);
+      const inserted = insertInto(text);
       write(inserted.value, inserted.cursor);
     },
   };

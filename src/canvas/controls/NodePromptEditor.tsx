@@ -7,7 +7,7 @@ import {
   useRef,
   useState,
 } from 'react';
-import { canRunNode, isNodeAtWork } from '../../../shared/workflow-node.ts';
+import { canRunNode, isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
 import { forgetPromptImprovementFailure } from '../../models/prompt-improvements.ts';
 import { Notice } from '../../ui/notice.tsx';
@@ -15,6 +15,7 @@ import { speak } from '../../ui/spoken-news.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
 import { useDictation } from '../../voice/use-dictation.ts';
 import { VoiceRecorderOverlay } from '../../voice/VoiceRecorderOverlay.tsx';
+import { keepProjectInMind } from '../../workflow/change-later.ts';
 import { focusCard } from '../keyboard/card-focus.ts';
 import { AssetMentionMenu } from './AssetMentionMenu.tsx';
 import { useConnectedPictures } from './connected-names.ts';
@@ -74,6 +75,13 @@ export function NodePromptEditor({ id, onSubmit, onImprove }: NodePromptEditorPr
       cursor.current = next;
       write(text);
       canvas.endStep();
+    },
+    rememberPlace() {
+      const home = keepProjectInMind();
+      return (change) => {
+        const patch = ({ prompt }: WorkflowNode) => ({ prompt: change(prompt) });
+        if (!home.isOpen()) void home.changeLeft({ kind: 'patch', id, patch });
+      };
     },
   });
 
