@@ -83,7 +83,7 @@ test('what was written just before the window closed is there again, as is what 
     window.dispatchEvent(new Event('focus'));
     document.querySelector('[data-testid="node-generate-button"]').click();
   `);
-  await window.getByText('changed elsewhere meanwhile').waitFor();
+  await window.getByTestId('alert').getByText('changed elsewhere meanwhile').waitFor();
   await window.getByRole('img', { name: 'Generated' }).waitFor();
   expect(await submissions(running.profile, 'A fox in the snow')).toBe(0);
 }, 120_000);
@@ -138,6 +138,7 @@ test('a library that can’t be read isn’t shown as an empty one', async () =>
   }
   await window.getByTestId('history-items').getByTestId('read-list-again').click();
   await window.getByText('No images found').waitFor();
+  await window.getByTestId('history-close').click();
 }, 120_000);
 
 test('a library that was moved away is not begun anew: words and a paid picture wait for it', async () => {
@@ -162,8 +163,9 @@ test('a library that was moved away is not begun anew: words and a paid picture 
   expect(existsSync(library)).toBe(false);
 
   renameSync(`${library}-away`, library);
-  await window.getByRole('img', { name: 'Generated' }).waitFor();
+  await window.getByTestId('save-trouble-retry').click();
   await window.getByTestId('save-trouble').waitFor({ state: 'detached' });
+  await window.getByRole('img', { name: 'Generated' }).waitFor();
   const [name = ''] = projectFiles();
   expect(readFileSync(join(workflows(), name), 'utf8')).toContain('By the sea');
 }, 120_000);
