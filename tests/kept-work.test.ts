@@ -163,7 +163,6 @@ test('a library that was moved away is not begun anew: words and a paid picture 
   expect(existsSync(library)).toBe(false);
 
   renameSync(`${library}-away`, library);
-  await window.getByTestId('save-trouble-retry').click();
   await window.getByTestId('save-trouble').waitFor({ state: 'detached' });
   await window.getByRole('img', { name: 'Generated' }).waitFor();
   const [name = ''] = projectFiles();
