@@ -223,14 +223,16 @@ test('a changed node is not made as it was planned, unless its prompt was being 
 });
 
 test('words that were to be rewritten first are not paid for as they are', async () => {
-  const { queue, node, improve, provider } = await openWindow([image('x')]);
-  improve('x', true);
+  const good = image('good', { prompt: 'A fox', lastImprovedPrompt: 'A fox' });
+  const { queue, node, improve, provider, states } = await openWindow([image('x'), good]);
+  for (const id of ['x', 'good']) improve(id, true);
   queue.startNodes(['x']);
   improve('x', false);
   expect(node('x')).toMatchObject({ status: 'error' });
   expect(provider.jobs.size).toBe(0);
-  queue.startNodes(['x']);
-  expect(provider.jobs.size).toBe(1);
+  queue.startNodes(['x', 'good']);
+  improve('good', false);
+  expect(states()).toEqual(['x failed', 'good running', 'x running']);
 });
 
 test('held jobs wait for a request that sets them free, and are made as they are by then', async () => {

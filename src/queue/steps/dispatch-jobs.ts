@@ -81,7 +81,9 @@ function dispatchJob(
   { node, missing, isFull }: Readiness,
   queue: QueueView,
 ): QueueChange[] {
-  if (job.awaitingPromptImprovement && promptOf(job.inputSignature) === node.prompt) {
+  const isRewritten =
+    promptOf(job.inputSignature) !== node.prompt || node.lastImprovedPrompt === node.prompt;
+  if (job.awaitingPromptImprovement && !isRewritten) {
     return failJobsOf(node.id, NOT_REWRITTEN, queue);
   }
   const renewed = job.awaitingPromptImprovement && {
