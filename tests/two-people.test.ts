@@ -69,6 +69,9 @@ const states: Record<string, () => Promise<unknown>> = {
   },
   'a picture that is being made': makePicture,
   async 'pictures that wait for their turn'() {
+    await find('topbar-title').dblclick();
+    await find('topbar-title-input').fill(`The film of ${HERS}`);
+    await running.application.window.keyboard.press('Enter');
     await letDrawingStall(5);
     const order = { prompt: `${HERS} at sea`, imageModel: 'morlavex-nano-banana-2' };
     const cards = Array.from({ length: 7 }, (_, card) =>

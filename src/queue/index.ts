@@ -8,6 +8,7 @@ import {
   generateVideo,
   getGenerationStatus,
 } from '../backend/generation.ts';
+import { forThisAccount } from '../backend/kept-for-account.ts';
 import { freezeFrame, saveMedia, trimAudio, trimVideo } from '../backend/media.ts';
 import { queueStorage } from '../backend/queue-storage.ts';
 import { holdQueue, takeLeftQueues } from '../backend/shell.ts';
@@ -135,9 +136,10 @@ generationQueue.store.subscribe(({ workflowId }, before) => {
 generationQueue.store.subscribe(async ({ workflowId, jobs }, left) => {
   const isLeft = jobs.length === 0 && workflowId !== left.workflowId && isExecuting(left);
   if (!isLeft) return;
+  const tell = forThisAccount(showNote);
   const waiting = await findWaitingElsewhere();
   const own = waiting.find((queue) => queue.workflowId === left.workflowId);
-  if (own) showNote(describeWaiting(own));
+  if (own) tell(describeWaiting(own));
 });
 
 const LOOK_FOR_LEFT_JOBS_MS = 30_000;
