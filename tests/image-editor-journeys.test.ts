@@ -216,6 +216,15 @@ test('the same is done by keys alone, which go on from what can be pressed no mo
   await cards().getByText('Dusk').waitFor();
   const { width = 0, height = 1 } = await (await pictures())[0]!.metadata();
   expect(width / height).toBe(4 / 5);
+
+  await key('Shift+F10');
+  await key('Enter');
+  await find('crop-selection').waitFor();
+  await use('add-crop', 'Enter');
+  await use('accept', 'Enter');
+  await hear('2 nodes selected');
+  await expect.poll(focused).toBe('canvas-node');
+  expect(await cards().count()).toBe(3);
 }, 120_000);
 
 test('an extended picture is edited on, and each step can be taken back', async () => {

@@ -56,10 +56,12 @@ export function RestartNotice() {
   if (!offer) return null;
   const { heading, text, verb } = offer;
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: Escape comes from its buttons.
     <div
       className={styles.notice}
-      {...(isAsked && { role: 'alertdialog', 'aria-label': heading })}
+      {...(isAsked && { role: 'alertdialog', 'aria-label': heading, 'aria-description': text })}
       data-testid="restart-notice"
+      onKeyDown={({ key }) => key === 'Escape' && putOffRestart()}
     >
       <p>
         <strong>{heading}</strong>

@@ -34,7 +34,6 @@ export function ErrorReport({ id }: { id: string }) {
       </p>
       <CopyError id={id} />
       <PromptInputButton
-        aria-label="Dismiss error"
         title="Dismiss error"
         data-testid="node-error-dismiss"
         onClick={() => dismissError(id)}
@@ -73,7 +72,6 @@ function CopyError({ id }: { id: string }) {
   const Icon = isCopied ? Check : Copy;
   return (
     <PromptInputButton
-      aria-label={isCopied ? 'Copied' : title}
       title={isCopied ? 'Copied' : title}
       data-testid="node-error-copy"
       onClick={copy}

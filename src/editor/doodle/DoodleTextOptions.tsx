@@ -95,7 +95,6 @@ const Option = ({ label, testId, isChosen, onClick, children }: OptionProps) => 
   <button
     type="button"
     className={styles.option}
-    aria-label={label}
     aria-pressed={isChosen}
     title={label}
     data-testid={`image-edit-doodle-text-${testId}`}

@@ -21,6 +21,7 @@ export function AgentList({ connect }: { connect: McpConnect }) {
         {isDesktop && (
           <p className={styles.count} data-testid="mcp-connect-count">
             <b>{configured}</b> / {agents.length || MCP_CLIENTS.length}
+            <span className={unseen.unseen}> agents are on</span>
           </p>
         )}
       </header>

@@ -109,6 +109,7 @@ function AssetCard({ asset, isDoomed, onAskToDelete, onUse }: AssetCardProps) {
         className={tiles.picture}
         title={isUsable ? name : `${name}: a sound can’t be placed here`}
         aria-label={name}
+        aria-description={isUsable ? '' : undefined}
         disabled={!isUsable}
         draggable={isUsable}
         onClick={onUse}

@@ -55,7 +55,7 @@ export function BlueprintCard({ blueprint }: { blueprint: ListedBlueprint }) {
       >
         <span className={styles.cover}>
           {cover ? (
-            <img src={appendCanvasImagePreview(cover, COVER_WIDTH)} alt={name} draggable={false} />
+            <img src={appendCanvasImagePreview(cover, COVER_WIDTH)} alt="" draggable={false} />
           ) : (
             <Workflow size={24} strokeWidth={1.5} aria-hidden />
           )}

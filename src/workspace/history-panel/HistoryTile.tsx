@@ -32,7 +32,6 @@ export function HistoryTile({ item, kind, onUse, onDelete }: HistoryTileProps) {
         type="button"
         className={tiles.picture}
         title={name}
-        aria-label={name}
         data-testid="history-item"
         draggable
         onClick={() => onUse(item)}

@@ -6,6 +6,7 @@ import { editPictureOf, findImageWith } from '../../canvas/actions/edit-picture.
 import { IconButton } from '../../ui/icon-button.tsx';
 import { closeMedia, type OpenMedia, useOpenView } from '../../ui/open-view.ts';
 import player from '../../ui/player.module.css';
+import { speak } from '../../ui/spoken-news.tsx';
 import { Window } from '../../ui/window.tsx';
 import styles from './media-viewer.module.css';
 import { useMediaView } from './use-media-view.ts';
@@ -43,7 +44,11 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
   const { view, zoomTo, reset } = looking;
   const step =
     mediaUrls.length > 1
-      ? (by: number) => setPlace((now) => (now + by + mediaUrls.length) % mediaUrls.length)
+      ? (by: number) => {
+          const next = (place + by + mediaUrls.length) % mediaUrls.length;
+          setPlace(next);
+          speak(`${next + 1} of ${mediaUrls.length}`);
+        }
       : undefined;
 
   const keys: Record<string, (() => void) | undefined> = {
@@ -156,9 +161,9 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
       )}
       <div className={styles.bar}>
         {step && (
-          <output className={styles.place}>
+          <span className={styles.place}>
             {place + 1} / {mediaUrls.length}
-          </output>
+          </span>
         )}
         <div className={styles.zoom}>
           <IconButton

@@ -20,7 +20,6 @@ export function AppAudioModeSelector() {
           <button
             key={id}
             type="button"
-            aria-label={label}
             title={label}
             role="radio"
             aria-checked={id === mode}
