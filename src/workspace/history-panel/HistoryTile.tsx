@@ -32,6 +32,8 @@ export function HistoryTile({ item, kind, onUse, onDelete }: HistoryTileProps) {
         type="button"
         className={tiles.picture}
         title={name}
+        aria-label={name}
+        aria-description=""
         data-testid="history-item"
         draggable
         onClick={() => onUse(item)}
