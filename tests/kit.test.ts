@@ -193,4 +193,12 @@ test('news is told once, in the uppermost window, also when that opens or closes
   await page.clock.runFor(1000);
   await run(`showWindows(); speak('A tree is ready')`);
   await hear('A tree is ready');
+
+  await page.clock.runFor(1000);
+  await run(`showWindows('Lower', 'Upper'); showAlert('The disk is full')`);
+  await hear('The disk is full');
+  await page.getByTestId('alert-close').click();
+  await page.clock.runFor(1000);
+  await page.getByTestId('alert').waitFor({ state: 'detached' });
+  await run('showWindows()');
 });

@@ -1,9 +1,11 @@
 import { CircleAlert, Info, X } from 'lucide-react';
 import { useEffect } from 'react';
+import { createPortal } from 'react-dom';
 import { createAccountStore } from '../backend/kept-for-account.ts';
 import styles from './alerts.module.css';
 import { FloatingNotice } from './floating-notice.tsx';
 import { IconButton } from './icon-button.tsx';
+import { useTopWindow } from './open-windows.ts';
 import { speak } from './spoken-news.tsx';
 
 interface Alert {
@@ -36,13 +38,19 @@ const SHOWN_MS = 8000;
 
 export function Alerts() {
   const { alert } = useAlert();
+  const window = useTopWindow();
   useEffect(() => {
     if (!alert) return;
     const timer = setTimeout(dismiss, SHOWN_MS);
     return () => clearTimeout(timer);
   }, [alert]);
-  return (
-    <FloatingNotice about={alert} testId="alert" className={styles.alert}>
+  const notice = (
+    <FloatingNotice
+      about={alert}
+      isOverWindow={window !== undefined}
+      testId="alert"
+      className={styles.alert}
+    >
       {({ text, isTrouble }) => (
         <>
           {isTrouble ? (
@@ -58,4 +66,6 @@ export function Alerts() {
       )}
     </FloatingNotice>
   );
+  // Behind an open window it could neither be seen well nor closed.
+  return window ? createPortal(notice, window) : notice;
 }

@@ -7,6 +7,8 @@ interface FloatingNoticeProps<About> {
   about: About | undefined;
   /** Without it, screen readers don't announce the notice. */
   role?: 'status';
+  /** Shows the notice above the open window that it stands in. */
+  isOverWindow?: boolean;
   testId: string;
   className?: string;
   children(about: About): ReactNode;
@@ -16,6 +18,7 @@ interface FloatingNoticeProps<About> {
 export function FloatingNotice<About>({
   about,
   role,
+  isOverWindow = false,
   testId,
   className = '',
   children,
@@ -26,6 +29,8 @@ export function FloatingNotice<About>({
     <div role={role}>
       {shown !== undefined && (
         <div
+          ref={isOverWindow ? putOnTop : undefined}
+          popover={isOverWindow ? 'manual' : undefined}
           className={`${styles.notice} ${className}`}
           data-testid={testId}
           data-leaving={isLeaving || undefined}
@@ -37,3 +42,5 @@ export function FloatingNotice<About>({
     </div>
   );
 }
+
+const putOnTop = (notice: HTMLElement | null) => notice?.showPopover();

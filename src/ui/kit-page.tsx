@@ -3,6 +3,7 @@ import type { ComponentType } from 'react';
 import { useState } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
+import { Alerts, showAlert } from './alerts.tsx';
 import { ColorInput } from './colors/ColorInput.tsx';
 import { ColorPicker } from './colors/ColorPicker.tsx';
 import { ColorPickerPopover } from './colors/ColorPickerPopover.tsx';
@@ -39,10 +40,11 @@ function Sample({ name, value, scale = 1, ...rest }: SampleProps) {
   );
 }
 
-/** The news for screen readers, with the windows that are open. */
+/** The news for everybody, with the windows that are open. */
 const News = ({ windows }: { windows: readonly string[] }) => (
   <>
     <SpokenNews />
+    <Alerts />
     {['Lower', 'Upper'].map((title) => (
       <Window key={title} isOpen={windows.includes(title)} onClose={() => {}}>
         <WindowTitle>{title}</WindowTitle>
@@ -52,7 +54,7 @@ const News = ({ windows }: { windows: readonly string[] }) => (
 );
 
 /**
- * A page with the sliders, colour controls and spoken news, for developers and tests. The application doesn't use it.
+ * A page with the sliders, colour controls and news, for developers and tests. The application doesn't use it.
  */
 const root = createRoot(document.getElementById('root') as HTMLElement);
 let count = 0;
@@ -60,4 +62,5 @@ Object.assign(window, {
   show: (sample: SampleProps) => flushSync(() => root.render(<Sample key={++count} {...sample} />)),
   showWindows: (...windows: string[]) => flushSync(() => root.render(<News windows={windows} />)),
   speak,
+  showAlert,
 });

@@ -33,7 +33,6 @@ export function HistoryTile({ item, kind, onUse, onDelete }: HistoryTileProps) {
         className={tiles.picture}
         title={name}
         aria-label={name}
-        aria-description=""
         data-testid="history-item"
         draggable
         onClick={() => onUse(item)}
