@@ -9,7 +9,7 @@ import { removeBlur } from './kit/plain-drawing.ts';
 const { served } = serveBrowserPage();
 
 const words = (page: Page) => page.getByTestId('text-node-input');
-const saved = (page: Page) => page.getByText('Saved', { exact: true });
+const saved = (page: Page) => page.getByTestId('topbar-save-state').getByText('Saved');
 const picture = (page: Page) => page.getByRole('img', { name: 'Generated' });
 const title = (page: Page) => page.getByTestId('topbar-title').innerText();
 
@@ -251,7 +251,7 @@ test('a picture that is being made outlasts what another tab saves meanwhile', a
   draw();
   await picture(page).waitFor();
   await picture(second).waitFor();
-  expect(await page.getByText('This project was changed elsewhere.').count()).toBe(0);
+  expect(await page.getByTestId('save-trouble').count()).toBe(0);
   expect(await submissions(served.profile, 'A calm heron')).toBe(1);
 }, 120_000);
 

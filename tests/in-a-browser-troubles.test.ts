@@ -10,7 +10,7 @@ const { served } = serveBrowserPage();
 const providers = await shareProviderSandbox();
 
 const words = (page: Page) => page.getByTestId('text-node-input');
-const saved = (page: Page) => page.getByText('Saved', { exact: true });
+const saved = (page: Page) => page.getByTestId('topbar-save-state').getByText('Saved');
 
 async function write(page: Page, text: string) {
   await words(page).fill(text);
@@ -35,12 +35,13 @@ test('what one tab could not save outlasts its reload, whatever the other tab do
   await other.goto('/');
   await page.route('**/api/workflows', (route) => route.abort());
   await write(page, 'My lantern');
-  await page.getByText('Your canvas could not be saved.').waitFor();
+  const trouble = page.getByTestId('save-trouble');
+  await trouble.getByText('Your canvas could not be saved.').waitFor();
   await write(other, 'Two lanterns');
   await saved(other).waitFor();
   await page.unroute('**/api/workflows');
   await words(page).press('Control+s');
-  const conflict = page.getByText('This project was changed elsewhere.');
+  const conflict = trouble.getByText('This project was changed elsewhere.');
   await conflict.waitFor();
   await write(other, 'Three lanterns');
   await saved(other).waitFor();
@@ -107,7 +108,7 @@ test('words are pasted by keys without leave, and pictures come down as files', 
     .getByTestId('canvas-background')
     .click({ button: 'right', position: { x: 40, y: 90 } });
   await page.getByTestId('context-menu-item-paste').click();
-  await page.getByText('Press Ctrl+V instead').waitFor();
+  await page.getByTestId('alert').getByText('Press Ctrl+V instead').waitFor();
 
   await page.getByTestId('canvas-background').dblclick({ position: { x: 120, y: 120 } });
   await page.getByTestId('context-menu-item-image').click();
@@ -155,7 +156,7 @@ test('without a network the page says what did not happen, and saves once there 
   await page.context().setOffline(true);
   await page.getByTestId('node-generate-button').click();
   await page.getByTestId('node-error-report').getByText('nothing was ordered').waitFor();
-  const unsaved = page.getByText("The server of this page can't be reached.");
+  const unsaved = page.getByTestId('save-trouble').getByText("can't be reached");
   await unsaved.waitFor();
   await page.context().setOffline(false);
   await saved(page).waitFor();

@@ -154,7 +154,7 @@ const comeBack = (page: Page) => page.evaluate('window.dispatchEvent(new Event("
 test('the page tells of a newer build once, and loads it', async () => {
   const { page } = served;
   await comeBack(page);
-  const notice = page.getByText('New Morlavex update is ready');
+  const notice = page.getByTestId('restart-notice').getByText('New Morlavex update is ready');
   await expect.poll(() => notice.count()).toBe(0);
 
   const startPage = join(served.pageDir, 'index.html');

@@ -88,7 +88,7 @@ onLinux(
     feed.offer('9.8.7', imageOf(makeNewerVersion(folder, '9.8.7', 'https://newer.example')));
     application = await startApplication(profile);
     const { window, process: older } = application;
-    await window.getByText('Morlavex v9.8.7 is ready').waitFor();
+    await window.getByTestId('restart-notice').getByText('Morlavex v9.8.7 is ready').waitFor();
     await window.getByTestId('canvas-node-card').click();
     await window.getByTestId('node-prompt-input').fill('A fox at night');
     rmSync(portFileOf(profile));

@@ -15,6 +15,9 @@ const HEARD_MS = 500;
 /** Screen readers follow only changes of an element that they know already. */
 const UNKNOWN_MS = 100;
 
+/** Later, whoever reads through the window doesn't come across old news. */
+const KEPT_MS = 10_000;
+
 const useNews = createAccountStore<{ news: readonly News[] }>(() => ({ news: [] }));
 
 /**
@@ -28,6 +31,10 @@ export function speak(words: string) {
   if (recent.some((earlier) => earlier.words === words)) return;
   const id = (news.at(-1)?.id ?? 0) + 1;
   useNews.setState({ news: [...recent, { id, words, saidAt }] });
+  setTimeout(
+    () => useNews.setState((state) => ({ news: state.news.filter((old) => old.id !== id) })),
+    KEPT_MS,
+  );
 }
 
 /** Speaks the words when they appear and when they change. */
