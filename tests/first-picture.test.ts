@@ -3,6 +3,7 @@ import { signUp, startApplication, submissions } from './kit/application.ts';
 import { draftedText } from './kit/drafted-text.ts';
 import { holdAnswers } from './kit/hold-answers.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
+import { pressAtOnce } from './kit/press-at-once.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isShared: true });
@@ -38,9 +39,11 @@ test('a text and a picture make the next one, in four variations of which one fa
   await place('image', 300);
   // The cursor is in the prompt already.
   await window.locator('[data-testid="node-prompt-input"]:focus').waitFor();
-  await window.keyboard.type('A fox in the snow');
-  await window.getByTestId('node-generate-button').click();
+  await window.keyboard.type('A fox in the rain');
+  // Whoever types on at once gets what was there before.
+  await pressAtOnce(window, 'Control+Enter', 's');
   await nodes.getByRole('img', { name: 'Generated' }).waitFor();
+  expect(await submissions(running.profile, 'A fox in the rain')).toBe(1);
 
   await place('text', 760);
   await window.getByTestId('text-node-write-content').click();

@@ -14,10 +14,12 @@ export interface RunContext {
   jobId?: string;
   /** The time of the request. Answers from before belong to earlier runs. */
   askedAt?: number;
+  /** The nodes as they were when the job was started. What a person changes later is for the next one. */
+  nodes?: NodeIndex;
 }
 
 /** One generation of a node. */
-export interface Run extends Omit<RunContext, 'jobId'> {
+export interface Run extends Omit<RunContext, 'jobId' | 'nodes'> {
   /** The permanent id of this order, here and at the backend. */
   readonly jobId: string;
   /** The node as it was when the run started. */

@@ -26,8 +26,9 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
 
   /** Completes the settings of a node and shows it as loading. */
   function begin(planned: WorkflowNode, nodes: NodeIndex, context: RunContext) {
-    canvas.mend({ kind: 'patch', id: planned.id, patch: completeNodeSettings(planned, nodes) });
-    const node = canvas.getNode(planned.id) ?? planned;
+    const patch = completeNodeSettings(planned, nodes);
+    canvas.mend({ kind: 'patch', id: planned.id, patch });
+    const node = { ...planned, ...patch };
     const own = runs.begin(node, nodes, assemblePrompt(node, nodes), context);
     own.run.change({
       status: 'loading',
@@ -42,13 +43,14 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
   }
 
   async function handleGenerate(nodeId: string, context: RunContext = {}) {
-    const nodes = indexNodes(canvas.getState().nodes);
+    const node = canvas.getNode(nodeId);
+    const { nodes = indexNodes(canvas.getState().nodes) } = context;
     const planned = nodes.get(nodeId);
     const make = planned && findMaker(planned);
-    if (!planned || !make) return logStep('node-missing', nodeId);
+    if (!node || !planned || !make) return logStep('node-missing', nodeId);
     // A node that is loading without a run in this window waits for the result of an earlier
     // session.
-    if (runs.isActive(nodeId) || planned.status === 'loading') {
+    if (runs.isActive(nodeId) || node.status === 'loading') {
       return logStep('duplicate-start-blocked', nodeId);
     }
     const refusal = hasRequiredPrompt(planned, nodes)

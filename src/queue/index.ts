@@ -109,6 +109,8 @@ export const generationQueue = createQueue(
   canvas,
   {
     async handleGenerate(nodeId, job) {
+      // Whoever goes on typing at once must not get half of that word ordered.
+      const nodes = indexNodes(canvas.getState().nodes);
       recovery.watch();
       if (job.isResumed) {
         if (await recovery.resumeJob(nodeId, job)) return;
@@ -117,7 +119,7 @@ export const generationQueue = createQueue(
       }
       if (await recovery.joinOtherRun(nodeId, job)) return;
       if (await recovery.showOrderElsewhere(nodeId, job.jobId)) return;
-      await runner.handleGenerate(nodeId, job);
+      await runner.handleGenerate(nodeId, { ...job, nodes });
     },
     handleCancelGeneration: runner.handleCancelGeneration,
     abandon: runner.abandon,

@@ -6,6 +6,8 @@ import { isLive } from './queue-job.ts';
 import { logQueue, snapshotNode } from './queue-log.ts';
 import type { QueueStore } from './queue-store.ts';
 
+const MANY = 20;
+
 /** The functions that put nodes into the queue. */
 export function createRequests(
   canvas: Canvas,
@@ -34,14 +36,17 @@ export function createRequests(
 
   /**
    * Shows the nodes as queued, saves the queue, and only then starts jobs. With a thousand jobs
-   * each of these steps takes long, so the window draws in between.
+   * each of these steps takes long, so the window draws in between. A few start before the next key, which
+   * may change their prompt.
    */
   function add(addition: QueueAddition, log: () => void) {
+    const count = addition.jobs.length + addition.releasedJobIds.length;
+    const next = count < MANY ? (work: () => void) => work() : afterDrawing;
     queue.add(addition);
-    afterDrawing(() => {
+    next(() => {
       log();
       queue.snapshot.saveNow();
-      afterDrawing(queue.refresh);
+      next(queue.refresh);
     });
   }
 

@@ -3,10 +3,11 @@ import type { Page } from 'playwright-core';
 /** Presses keys one right after the other, before any timer, frame or late event of the page. */
 export const pressAtOnce = (page: Page, ...keys: string[]) =>
   page.evaluate(`(async () => {
-    for (const key of ${JSON.stringify(keys)}) {
+    for (const pressed of ${JSON.stringify(keys)}) {
       const target = document.activeElement;
-      const options = { key, bubbles: true, cancelable: true };
-      const ofClipboard = { 'Control+c': 'copy', 'Control+v': 'paste' }[key];
+      const key = pressed.replace('Control+', '');
+      const options = { key, ctrlKey: key !== pressed, bubbles: true, cancelable: true };
+      const ofClipboard = { 'Control+c': 'copy', 'Control+v': 'paste' }[pressed];
       if (ofClipboard) {
         const clipboardData = new DataTransfer();
         target.dispatchEvent(new ClipboardEvent(ofClipboard, { ...options, clipboardData }));
