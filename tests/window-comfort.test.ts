@@ -40,6 +40,17 @@ test('the focus returns to what opened the assistant, and to a name that was wri
   expect(await find('topbar-title').textContent()).toBe('Harbour');
 }, 60_000);
 
+test('a double click opens what a click opens, and takes the cursor out of no prompt', async () => {
+  await find('topbar-zoom').dblclick();
+  await find('topbar-zoom-100').click();
+  await find('toolbar-history').dblclick();
+  await find('history-close').click();
+  await find('toolbar-add').dblclick();
+  await find('node-library-item-image-node').dblclick();
+  await hasFocus('node-prompt-input');
+  for (const key of ['Escape', 'Delete']) await running.application.window.keyboard.press(key);
+}, 60_000);
+
 test('the card that somebody works on stays in sight when the assistant opens', async () => {
   await find('canvas-background').dblclick({ position: { x: 1050, y: 300 } });
   await find('context-menu-item-image').click();

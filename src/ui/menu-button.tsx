@@ -57,7 +57,9 @@ export function MenuButton({
         type="button"
         onClick={(event) => {
           isByKeys.current = event.detail === 0;
-          if (togglePopover(event, menu.current!)) setOpening((now) => now + 1);
+          togglePopover(event, menu.current!, (isNowOpen) => {
+            if (isNowOpen) setOpening((now) => now + 1);
+          });
         }}
         onKeyDown={(event) => {
           // Inside another menu, this key goes to the next entry.

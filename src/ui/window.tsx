@@ -50,6 +50,7 @@ function OpenWindow({
 }: Omit<WindowProps, 'isOpen'> & { isLeaving: boolean }) {
   const dialog = useRef<HTMLDialogElement>(null);
   const headingId = useId();
+  const isDoubleClick = useRef(false);
   useModalTouchLock(true);
   useLayoutEffect(() => {
     const element = dialog.current;
@@ -73,7 +74,11 @@ function OpenWindow({
       data-first-focus={firstFocus}
       data-modal-touch-lock="true"
       data-testid={testId}
+      onKeyDownCapture={() => {
+        isDoubleClick.current = false;
+      }}
       onMouseDown={(event) => {
+        isDoubleClick.current = event.detail === 2;
         // A press outside of the window would remove the focus from its content.
         if (event.target === event.currentTarget) event.preventDefault();
       }}
@@ -81,7 +86,8 @@ function OpenWindow({
         // The cancel event of a file dialog inside also arrives here.
         if (event.target !== event.currentTarget) return;
         event.preventDefault();
-        onClose();
+        // The second click of the double click that has opened the window is outside of it.
+        if (!isDoubleClick.current) onClose();
       }}
       {...rest}
     >

@@ -4,12 +4,16 @@ const DOUBLE_CLICK_DISTANCE = 5;
 
 let first: PointerEvent | undefined;
 let origin: EventTarget | null = null;
+let isFromCanvas = false;
 
 /**
  * The target of a double click's first press. A control may move away between the presses, as the panel
  * of a card does; the second press then still belongs to that control and not to what lies behind it.
  */
 export const doubleClickOrigin = () => origin;
+
+const isOnCanvas = (target: EventTarget | null) =>
+  target instanceof Element && target.closest('#canvas-background') !== null;
 
 export function trackDoubleClickOrigin() {
   const onPress = (event: PointerEvent) => {
@@ -19,8 +23,23 @@ export function trackDoubleClickOrigin() {
       Math.hypot(event.clientX - first.clientX, event.clientY - first.clientY) <
         DOUBLE_CLICK_DISTANCE;
     first = isSecond ? undefined : event;
-    if (!isSecond) origin = event.target;
+    if (!isSecond) {
+      origin = event.target;
+      isFromCanvas = isOnCanvas(origin);
+    } else if (!isFromCanvas && isOnCanvas(event.target)) {
+      // The menu or window that was pressed first has closed, and a card behind it isn't meant.
+      event.stopPropagation();
+    }
+  };
+  const onMouse = (event: MouseEvent) => {
+    // The first press may have put the focus elsewhere, such as into the prompt of a new node.
+    const isStray = !document.activeElement?.contains(event.target as Node);
+    if (event.detail === 2 && isStray) event.preventDefault();
   };
   window.addEventListener('pointerdown', onPress, { capture: true });
-  return () => window.removeEventListener('pointerdown', onPress, { capture: true });
+  window.addEventListener('mousedown', onMouse, { capture: true });
+  return () => {
+    window.removeEventListener('pointerdown', onPress, { capture: true });
+    window.removeEventListener('mousedown', onMouse, { capture: true });
+  };
 }

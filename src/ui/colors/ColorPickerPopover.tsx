@@ -73,7 +73,7 @@ export function ColorPickerPopover({
         aria-expanded={isOpen}
         // Tells the browser that a press on this button is not one outside of the popover.
         popoverTarget={id}
-        onClick={(event) => report(togglePopover(event, popup.current!))}
+        onClick={(event) => togglePopover(event, popup.current!, report)}
       >
         {triggerLabelPosition === 'left' && triggerLabel}
         <ColorChip color={color ? rgbaToHex(color) : shownValue} size={20} />

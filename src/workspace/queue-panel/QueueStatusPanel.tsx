@@ -52,7 +52,7 @@ export function QueueStatusPanel() {
         data-executing={isExecuting(queue)}
         popoverTarget={id}
         onPointerEnter={playHoverSound}
-        onClick={(event) => setOpen(togglePopover(event, panel.current!))}
+        onClick={(event) => togglePopover(event, panel.current!, setOpen)}
       >
         <ListVideo size={17} />
         {waiting > 0 && <span className={styles.count}>{waiting}</span>}

@@ -2,6 +2,7 @@ import { History, Images, Plus, Workflow } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { DesktopAuth } from '../../session/use-desktop-auth.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
+import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
 import { useSounds } from '../../ui/sounds/use-sounds.ts';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
@@ -60,10 +61,10 @@ function PanelButton({ name, label, icon }: PanelButtonProps) {
         testId={`toolbar-${name}`}
         aria-pressed={isOpen}
         onMouseEnter={playHoverSound}
-        onClick={() => {
+        onClick={ignoreDoubleClick(() => {
           playClickSound();
           toggleSidePanel(name);
-        }}
+        })}
       >
         {icon}
       </IconButton>
