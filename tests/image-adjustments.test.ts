@@ -126,6 +126,12 @@ test('each look keeps how strong it is, and is taken off at once', async () => {
   await control('effect-trash').click();
   await expect.poll(middleOfPicture).toEqual([192, 128, 64]);
   await expect.poll(() => control('adjustment-controls').getAttribute('data-mode')).toBe('adjust');
+
+  // A press too many asks the same again, and not whether to discard everything.
+  await control('effect-trash').focus();
+  for (let presses = 0; presses < 3; presses += 1) await page.keyboard.press('Enter');
+  await control('reset-effects-confirmation').waitFor();
+  await page.keyboard.press('Escape');
   await control('effect-mode').click();
   await expect.poll(() => control('filter-original').getAttribute('aria-pressed')).toBe('true');
 });

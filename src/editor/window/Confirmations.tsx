@@ -19,7 +19,7 @@ const CONFIRMATIONS = {
     text: 'Reset all adjustments and filters? Other image edits will stay unchanged.',
     action: 'Reset Effects',
     actionTestId: 'image-edit-reset-effects-confirm',
-    returnsTo: 'image-edit-cancel',
+    returnsTo: 'image-edit-effect-trash',
   },
   'reset-pixel-erasures': {
     label: 'Confirm resetting pixel erasures',
