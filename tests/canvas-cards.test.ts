@@ -4,6 +4,7 @@ import type { WorkflowNode } from '../shared/workflow-node.ts';
 import type { CanvasName } from './fixtures/canvases.ts';
 import { openCanvasPage } from './kit/canvas-browser.ts';
 import { makeNode } from './kit/make-node.ts';
+import { pressAtOnce } from './kit/press-at-once.ts';
 
 let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 let page: Page;
@@ -215,9 +216,8 @@ test('inputs change places by drag and by arrow key, and their card stays where 
   await drag(from, { x: to.x - from.x, y: to.y - from.y });
   const parentIds = ['source-3', 'source-2', 'source-1'];
   expect(await getNode('fed-by-3')).toEqual({ ...before, parentIds });
-  await handle('source-3').press('ArrowRight');
-  await page.waitForFunction(`document.activeElement.dataset.inputId === 'source-3'`);
-  await page.keyboard.press('ArrowRight');
+  await handle('source-3').focus();
+  await pressAtOnce(page, 'ArrowRight', 'ArrowLeft', 'ArrowRight', 'ArrowRight');
   expect((await getNode('fed-by-3')).parentIds).toEqual(['source-2', 'source-1', 'source-3']);
 });
 

@@ -1,6 +1,5 @@
 import { GripVertical } from 'lucide-react';
 import type { KeyboardEvent } from 'react';
-import { flushSync } from 'react-dom';
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { inputColumns } from '../../document/inputs/connected-inputs.ts';
@@ -76,10 +75,7 @@ function Input({ nodeId, input, inputIds, row, cell }: InputProps) {
     event.stopPropagation();
     const neighbour = inputIds[inputIds.indexOf(inputId) + step];
     if (!neighbour) return;
-    const handle = event.currentTarget;
-    flushSync(() => swapInputs(nodeId, inputId, neighbour));
-    // Moving the handle within the page has taken the focus from it.
-    handle.focus();
+    swapInputs(nodeId, inputId, neighbour);
   };
   return (
     <div
