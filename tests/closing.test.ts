@@ -89,7 +89,7 @@ test('who closes while a picture is edited can accept it first', async () => {
   await window.getByTestId('canvas-node').click({ button: 'right' });
   await window.getByTestId('context-menu-item-edit').click();
   await window.getByTestId('image-edit-rotate-right').click();
-  await window.getByText('Saved', { exact: true }).waitFor({ state: 'attached' });
+  await window.getByTestId('topbar-save-state').getByText('Saved').waitFor({ state: 'attached' });
 
   await closeAndAnswer('Your latest changes are not saved', 'Save first, then close');
   await window.getByTestId('closing-keep-open').click();

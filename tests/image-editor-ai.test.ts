@@ -95,7 +95,7 @@ test('a generated picture is enlarged, taken back, cut out and saved for good', 
   expect((await openPicture(saved!.filename).stats()).isOpaque).toBe(false);
   const source = () => shown().getAttribute('src');
   await expect.poll(source).toContain(saved?.id);
-  await window.getByText('Saved', { exact: true }).waitFor();
+  await window.getByTestId('topbar-save-state').getByText('Saved').waitFor();
   await restart();
   await expect.poll(source, PATIENCE).toContain(saved?.id);
 }, 120_000);
@@ -141,7 +141,7 @@ test('a refused extension costs nothing, and one that came is there after the ed
 test('an edit whose application was killed before the answer costs one use when it is ordered again', async () => {
   const resultUrl = picturePath('lake', 600, 400);
   await pasteNodes(running, makeNode('picture', 'Image', { status: 'success', resultUrl }));
-  await running.application.window.getByText('Saved', { exact: true }).waitFor();
+  await running.application.window.getByTestId('topbar-save-state').getByText('Saved').waitFor();
   async function upscale() {
     const { window } = running.application;
     await window.getByTestId('canvas-node').click({ button: 'right' });

@@ -71,7 +71,7 @@ test('what was written just before the window closed is there again, as is what 
   await expectPrompt('A fox in the snow');
 
   const { window } = running.application;
-  await window.getByText('Saved', { exact: true }).waitFor();
+  await window.getByTestId('topbar-save-state').getByText('Saved').waitFor();
   const [name = ''] = projectFiles();
   const project = JSON.parse(readFileSync(join(workflows(), name), 'utf8'));
   const [fox] = project.nodes;
@@ -150,7 +150,7 @@ test('a library that was moved away is not begun anew: words and a paid picture 
   await describe('A fox by the sea');
   await window.getByTestId('node-generate-button').click();
   await expect.poll(() => countRequests(profile.gateway, order)).toBe(1);
-  await window.getByText('Saved', { exact: true }).waitFor();
+  await window.getByTestId('topbar-save-state').getByText('Saved').waitFor();
 
   renameSync(library, `${library}-away`);
   await answer();

@@ -107,7 +107,7 @@ test('a backend that cannot start says why, and a foreign database gives way to 
   const { window } = application;
   // Whoever was signed in still is.
   await window.getByTestId('canvas').waitFor();
-  await window.getByRole('alert').getByText('Cannot open the database app.db').waitFor();
+  await window.getByTestId('alert').getByText('Cannot open the database app.db').waitFor();
 
   rmdirSync(database);
   writeFileSync(database, 'Milk, bread, lanterns. '.repeat(500));

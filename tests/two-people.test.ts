@@ -184,7 +184,7 @@ test('whoever’s session ends by itself finds the last words again, and nobody 
   await press('sign-out');
   await signUp(window, 'grace@example.com');
   await pasteNodes(running, makeNode('text', 'Text', { prompt: 'To whoever finds this' }));
-  await window.getByText('Saved', { exact: true }).waitFor(PATIENCE);
+  await window.getByTestId('topbar-save-state').getByText('Saved').waitFor(PATIENCE);
   const { cloud } = running.profile;
   for (const fault of [
     { route: 'POST /auth/firebase/session', status: 401 },
