@@ -222,19 +222,6 @@ test('a changed node is not made as it was planned, unless its prompt was being 
   expect(node('x').status).toBe('queued');
 });
 
-test('words that were to be rewritten first are not paid for as they are', async () => {
-  const good = image('good', { prompt: 'A fox', lastImprovedPrompt: 'A fox' });
-  const { queue, node, improve, provider, states } = await openWindow([image('x'), good]);
-  for (const id of ['x', 'good']) improve(id, true);
-  queue.startNodes(['x']);
-  improve('x', false);
-  expect(node('x')).toMatchObject({ status: 'error' });
-  expect(provider.jobs.size).toBe(0);
-  queue.startNodes(['x', 'good']);
-  improve('good', false);
-  expect(states()).toEqual(['x failed', 'good running', 'x running']);
-});
-
 test('held jobs wait for a request that sets them free, and are made as they are by then', async () => {
   const { canvas, queue, states } = await openWindow(chain);
   queue.triggerQueue({ targetNodeIds: ['a', 'b'], autoStart: false });

@@ -1,7 +1,7 @@
 import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { describeFailedInput, RETRY_MAKES_INPUT } from '../failed-inputs.ts';
 import type { QueueJob } from '../queue-job.ts';
-import { promptOf, readInputs, signInputs } from '../queue-plan.ts';
+import { readInputs, signInputs } from '../queue-plan.ts';
 import {
   findMissingInputs,
   hasFailedForGood,
@@ -15,11 +15,6 @@ import type { beginStep } from './step.ts';
 
 export const OUTDATED =
   'Queue input changed after this job was planned. Queue it again to use the latest inputs.';
-
-const NOT_REWRITTEN = {
-  message: 'The prompt could not be rewritten, so nothing was ordered.',
-  action: 'Generate again to use it as it is.',
-};
 
 /** Starts the queued jobs whose inputs are ready, up to the limit of running jobs. */
 export function dispatchJobs(
@@ -81,11 +76,6 @@ function dispatchJob(
   { node, missing, isFull }: Readiness,
   queue: QueueView,
 ): QueueChange[] {
-  const isRewritten =
-    promptOf(job.inputSignature) !== node.prompt || node.lastImprovedPrompt === node.prompt;
-  if (job.awaitingPromptImprovement && !isRewritten) {
-    return failJobsOf(node.id, NOT_REWRITTEN, queue);
-  }
   const renewed = job.awaitingPromptImprovement && {
     ...readInputs(node),
     awaitingPromptImprovement: undefined,
