@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { DoodleText } from '../src/editor/model/doodles.ts';
 import { openEditorPage } from './kit/editor-page.ts';
 
@@ -44,6 +44,18 @@ test('as many crops as there can be have room in their panel', async () => {
   const [left, , right] = await edgesOf('crop-controls');
   expect((await edgesOf('delete-crop'))[0]).toBeGreaterThan(left);
   expect((await edgesOf('add-crop'))[2]).toBeLessThan(right);
+});
+
+test('what lies beyond the edge of a list makes no window scroll', async () => {
+  const { page } = opened;
+  onTestFinished(() => page.setViewportSize({ width: 1200, height: 900 }));
+  await page.setViewportSize({ width: 550, height: 350 });
+  await press('tool-adjustments');
+  const hidden = `(() => {
+    const panel = document.querySelector('[data-testid="image-edit-adjustments"]');
+    return panel.scrollWidth - panel.clientWidth;
+  })()`;
+  await expect.poll(() => page.evaluate(hidden)).toBe(0);
 });
 
 test('on a part of a picture a title is as large as on all of it, and is seen whole', async () => {

@@ -1,6 +1,7 @@
 import { createDefaultImageEffectsState } from '../../../shared/image-edit-effects.ts';
 import { Button } from '../../ui/button.tsx';
 import popupStyles from '../../ui/popup.module.css';
+import { speak } from '../../ui/spoken-news.tsx';
 import { type ConfirmationKind, useEdit, useEditor } from '../editor-context.tsx';
 import styles from './confirmations.module.css';
 
@@ -53,10 +54,12 @@ export function Confirmations({ onDiscard }: { onDiscard(): void }) {
     'reset-effects': () => {
       const { snapshot } = session.store.getState();
       session.commitSnapshot({ ...snapshot, effects: createDefaultImageEffectsState() });
+      speak('All effects are reset');
     },
     'reset-pixel-erasures': () => {
       const { snapshot } = session.store.getState();
       session.commitSnapshot({ ...snapshot, pixelEraseStrokes: [] });
+      speak('All erasures are reset');
     },
   };
   return Object.entries(CONFIRMATIONS).map(([kind, { label, testId, ...words }]) => (
