@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { Failure } from '../../shared/failure.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { splitNode } from '../document/changes/stack-changes.ts';
+import { indexNodes } from '../document/node-index.ts';
 import { APART, keys, openWindow, stopTime, TOGETHER } from './testing.ts';
 
 stopTime();
@@ -38,6 +39,15 @@ test('the canvas tells its cards only once that a generation has started', () =>
   press();
   expect(node()).toMatchObject({ status: 'loading', aspectRatio: '1:1' });
   expect(listener).toHaveBeenCalledTimes(1);
+});
+
+test('what is chosen after the order has started stays on the card, and is not ordered', async () => {
+  const { press, requests, canvas, document, node } = openWindow({ aspectRatio: '1:1' });
+  const patch = { aspectRatio: '16:9', prompt: 'a fox at sea' };
+  canvas.edit({ kind: 'patch', id: 'a', patch });
+  await press({ nodes: indexNodes(document.nodes) });
+  expect(requests).toMatchObject([{ prompt: 'a fox', aspectRatio: '1024x1024' }]);
+  expect(node()).toMatchObject({ status: 'loading', ...patch });
 });
 
 test('without any words nothing is sent, and the card still says so once the project is reopened', async () => {

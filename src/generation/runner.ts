@@ -26,9 +26,10 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
 
   /** Completes the settings of a node and shows it as loading. */
   function begin(planned: WorkflowNode, nodes: NodeIndex, context: RunContext) {
-    const patch = completeNodeSettings(planned, nodes);
-    canvas.mend({ kind: 'patch', id: planned.id, patch });
-    const node = { ...planned, ...patch };
+    const complete = (node: WorkflowNode) => completeNodeSettings(node, nodes);
+    // The card may have other settings than the order by now.
+    canvas.mend({ kind: 'patch', id: planned.id, patch: complete });
+    const node = { ...planned, ...complete(planned) };
     const own = runs.begin(node, nodes, assemblePrompt(node, nodes), context);
     own.run.change({
       status: 'loading',

@@ -10,6 +10,7 @@ import { EMPTY_DOCUMENT } from '../document/document.ts';
 import { createCanvas } from '../document/store.ts';
 import { createNodeChanges } from './node-changes.ts';
 import { createGenerationRecovery } from './recovery.ts';
+import type { RunContext } from './run.ts';
 import { createGenerationRunner } from './runner.ts';
 
 /** A model that generates all pictures in one request, and one that takes a request for each. */
@@ -111,8 +112,8 @@ export function openWindow(
     cancelGeneration,
     onResults,
     node: () => canvas.getNode('a'),
-    async press() {
-      void runner.handleGenerate('a');
+    async press(context?: RunContext) {
+      void runner.handleGenerate('a', context);
       await settle();
     },
     async answer(index: number, outcome: GenerationResult | Error) {

@@ -109,14 +109,14 @@ export const generationQueue = createQueue(
   canvas,
   {
     async handleGenerate(nodeId, job) {
-      // Whoever goes on typing at once must not get half of that word ordered.
-      const nodes = indexNodes(canvas.getState().nodes);
       recovery.watch();
       if (job.isResumed) {
         if (await recovery.resumeJob(nodeId, job)) return;
         // Another tab may have left the order, which had other words for this card.
         job.requireSamePrompt();
       }
+      // Whoever goes on typing at once must not get half of that word ordered.
+      const nodes = indexNodes(canvas.getState().nodes);
       if (await recovery.joinOtherRun(nodeId, job)) return;
       if (await recovery.showOrderElsewhere(nodeId, job.jobId)) return;
       await runner.handleGenerate(nodeId, { ...job, nodes });

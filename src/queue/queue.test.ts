@@ -331,12 +331,13 @@ test('what was made or failed while the waiting node was deleted counts once it 
 
 test('each run keeps its own words, result and reason, whatever its node says and does later', async () => {
   const nodes = [image('a', { prompt: 'a boat', imageModel: 'gpt-image-2' })];
-  const before = await openWindow(nodes);
+  const before = await openWindow(nodes, { asksFirst: true });
   const { canvas, queue, provider } = before;
   const change = (prompt: string) => canvas.edit({ kind: 'patch', id: 'a', patch: { prompt } });
   const run = async (outcome: 'success' | 'error') => {
     queue.startNodes(['a']);
     change('typed meanwhile');
+    await settled();
     await provider.finish(provider.underWay()[0]!, outcome);
   };
   await run('error');

@@ -9,6 +9,7 @@ import {
   MAX_RUNNING_JOBS,
   type MissingInput,
 } from '../queue-waits.ts';
+import { describeRun } from '../run-record.ts';
 import { failJobsOf } from './fail-jobs.ts';
 import { changeJob, changeNode, type QueueChange, type QueueView } from './queue-change.ts';
 import type { beginStep } from './step.ts';
@@ -93,7 +94,8 @@ function dispatchJob(
     const wait: QueueChange = { kind: 'wait', nodeId: node.id, reason };
     return renewed ? [wait, changeJob(job, renewed)] : [wait];
   }
-  const start = changeJob(job, { ...renewed, status: 'running' });
+  const record = describeRun(node, queue.nodes);
+  const start = changeJob(job, { ...renewed, status: 'running', record });
   // Any other status belongs to an earlier run.
   return isNodeAtWork(node) ? [start] : [start, changeNode(node.id, { status: 'queued' })];
 }

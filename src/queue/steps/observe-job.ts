@@ -16,8 +16,6 @@ export function observeJob(job: QueueJob, queue: QueueView): QueueChange[] {
       const record = job.record ?? describeRun(node, queue.nodes);
       return [changeJob(job, { status: 'done', record: addOutcome(record, node) })];
     }
-    case 'loading':
-      return job.record ? [] : [changeJob(job, { record: describeRun(node, queue.nodes) })];
     case 'idle':
       return cancelJobsOf(new Set([node.id]), queue);
     default:
