@@ -140,13 +140,20 @@ test('words that are being rewritten are waited for, also by whoever goes to ano
   await find('node-prompt-input').fill('A cat at noon');
   await find('node-improve-prompt').click();
   await find('node-generate-button').click();
-  await find('generation-loader').getByText('Its prompt is being improved').waitFor();
+  const wait = find('generation-loader').getByText('Its prompt is being improved');
+  await wait.waitFor();
+  const comeBack = async () => {
+    await find('topbar-projects').click();
+    await find('project-row').first().getByRole('button').first().click();
+  };
 
+  await openNewCanvas(application.window);
+  await comeBack();
+  await wait.waitFor();
   await openNewCanvas(application.window);
   await answer();
   await expect.poll(() => draftedText(profile)).toContain('A cat at noon, in soft morning light');
-  await find('topbar-projects').click();
-  await find('project-row').first().getByRole('button').first().click();
+  await comeBack();
   await application.window.getByRole('img', { name: 'Generated' }).waitFor(PATIENCE);
   expect(await submissions(profile, 'A cat at noon')).toBe(0);
 }, 60_000);

@@ -1,7 +1,7 @@
 import type { ModelSettings } from '../../shared/generation-settings.ts';
 import { findImageModel, findVideoModel, isEndedModel } from '../../shared/providers.ts';
 import type { NodeType } from '../../shared/workflow-node.ts';
-import { forgetPromptImprovements } from './prompt-improvements.ts';
+import { forgetPromptImprovementFailures } from './prompt-improvements.ts';
 
 const lastModels = new Map<NodeType, string>();
 const settings = new Map<string, ModelSettings>();
@@ -28,5 +28,5 @@ export function rememberModelSettings(modelId: string, used: ModelSettings) {
 export function resetSessionModelMemory() {
   lastModels.clear();
   settings.clear();
-  forgetPromptImprovements();
+  forgetPromptImprovementFailures();
 }

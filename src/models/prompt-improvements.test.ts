@@ -18,8 +18,5 @@ test('only the newest improvement of a node ends it, and only changes are told',
   expect(getPromptImprovement('a')).toBeNull();
   resetSessionModelMemory();
   expect(listener).toHaveBeenCalledTimes(3);
-  startPromptImprovement('a', 'Improving');
-  resetSessionModelMemory();
-  expect(getPromptImprovement('a')).toBeNull();
   unsubscribe();
 });

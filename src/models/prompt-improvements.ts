@@ -54,9 +54,12 @@ export function subscribePromptImprovements(listener: () => void) {
   };
 }
 
-export function forgetPromptImprovements() {
-  if (improvements.size + failures.size === 0) return;
-  improvements.clear();
+/**
+ * Improvements that are still running stay. Whoever comes back to their project before their end must not
+ * order the old words.
+ */
+export function forgetPromptImprovementFailures() {
+  if (failures.size === 0) return;
   failures.clear();
   notify();
 }

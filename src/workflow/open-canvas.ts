@@ -163,6 +163,7 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     { hidden = [], openingId, isWhole, ...saved }: Shown = {},
     newWorkflowId?: string,
   ) {
+    resetSessionModelMemory();
     const left = canvas.getState();
     const isEmptied = left.version > 0 && left.nodes.length === 0;
     // Otherwise this canvas, which was never a project, would come back at the next start.
@@ -171,8 +172,6 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     unanswered = [];
     lastSavedBy = openingId;
     canvas.open(document, saved);
-    // Only now: generations of the canvas that was left may still wait for a rewritten prompt.
-    resetSessionModelMemory();
     keeper.begin(draftBaseOf(document, 0, isWhole));
     hiddenNodes = hidden;
     store.setState({ trouble: undefined, lastSavedAt: undefined });
