@@ -10,7 +10,7 @@ import type { StoredProjects } from './stored-projects.ts';
 const IS_DAMAGED =
   'The file of your last project is damaged. It was left as it is: put a backup in its place, or delete it in the list of projects.';
 const IS_GONE =
-  'Your last project is no longer in the library. If its folder was moved, put it back and start Morlavex again.';
+  'Your last project is no longer in the library. If its folder was moved, close Morlavex and put it back before you begin anything new.';
 const IS_IN_LIST =
   'You began here before your last project was open. It is in the list of projects.';
 const COMES_BACK =

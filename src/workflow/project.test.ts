@@ -208,7 +208,7 @@ test('a damaged last project is told of, and the next one opens', async () => {
   expect(tell).toHaveBeenCalledWith(expect.stringContaining('your last project is damaged'));
 });
 
-test('a library that has gone since is missed once', async () => {
+test('a library that has gone since is missed once, and not by whoever has deleted their only project', async () => {
   const { library, projects } = createLibrary();
   const before = openWindow(library);
   await before.project.switchAccount('ada');
@@ -218,6 +218,15 @@ test('a library that has gone since is missed once', async () => {
   const tell = vi.fn();
   for (const _start of [1, 2]) await openWindow(library, tell).project.switchAccount('ada');
   expect(tell.mock.calls).toEqual([[expect.stringContaining('no longer in the library')]]);
+
+  const next = openWindow(library);
+  await next.project.switchAccount('ada');
+  next.draw('b');
+  const saved = await next.project.save();
+  await next.project.remove(saved?.id ?? '');
+  expect(projects.size).toBe(0);
+  await openWindow(library, tell).project.switchAccount('ada');
+  expect(tell).toHaveBeenCalledOnce();
 });
 
 test('what was drawn is saved before another canvas opens, and comes back with its project', async () => {
