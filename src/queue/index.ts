@@ -109,14 +109,14 @@ export const generationQueue = createQueue(
   canvas,
   {
     async handleGenerate(nodeId, job) {
+      let { nodes } = job;
       recovery.watch();
       if (job.isResumed) {
         if (await recovery.resumeJob(nodeId, job)) return;
         // Another tab may have left the order, which had other words for this card.
         job.requireSamePrompt();
+        nodes = indexNodes(canvas.getState().nodes);
       }
-      // Whoever goes on typing at once must not get half of that word ordered.
-      const nodes = indexNodes(canvas.getState().nodes);
       if (await recovery.joinOtherRun(nodeId, job)) return;
       if (await recovery.showOrderElsewhere(nodeId, job.jobId)) return;
       await runner.handleGenerate(nodeId, { ...job, nodes });
@@ -199,7 +199,9 @@ const CHANGED_ELSEWHERE =
 export function generateNodes(nodeIds: readonly string[]) {
   const look = currentSync();
   if (!look) return startNodes(nodeIds);
-  look.then((isChanged) => (isChanged ? showNote(CHANGED_ELSEWHERE) : startNodes(nodeIds)));
+  look.then(
+    forThisAccount((isChanged) => (isChanged ? showNote(CHANGED_ELSEWHERE) : startNodes(nodeIds))),
+  );
 }
 
 /** From so many nodes on, the window can answer between checking and starting them. */

@@ -1,4 +1,5 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
+import { indexNodes, type NodeIndex } from '../document/node-index.ts';
 import type { Canvas } from '../document/store.ts';
 import type { GenerationJob, NodeGenerator } from './node-generator.ts';
 import type { QueueJob } from './queue-job.ts';
@@ -18,6 +19,8 @@ interface LauncherOptions {
 interface Session {
   /** Ids of jobs, not of nodes, because a node can be queued again right away. */
   launched: Set<string>;
+  /** For each job that is about to be launched, the nodes as they were when its turn came. */
+  nodes: ReadonlyMap<string, NodeIndex>;
   resumed: ReadonlySet<string>;
 }
 
@@ -25,17 +28,23 @@ export type Launcher = ReturnType<typeof createLauncher>;
 
 /** Starts the generation of each job that the queue has set to "running". */
 export function createLauncher({ canvas, queue, generator, afterDrawing }: LauncherOptions) {
-  let session: Session | undefined = { launched: new Set(), resumed: new Set() };
+  const newSession = (): Session => ({ launched: new Set(), nodes: new Map(), resumed: new Set() });
+  let session: Session | undefined = newSession();
   let isLaunching = false;
 
   /** Starts one job, then the next after the window has drawn. Each start changes the canvas. */
   function launch() {
     const own = session;
-    if (isLaunching || !own) return;
-    const job = queue.store
+    if (!own) return;
+    const due = queue.store
       .getState()
-      .jobs.find(({ status, jobId }) => status === 'running' && !own.launched.has(jobId));
-    if (!job) return;
+      .jobs.filter(({ status, jobId }) => status === 'running' && !own.launched.has(jobId));
+    const shown = own.nodes;
+    own.nodes = new Map(
+      due.map(({ jobId }) => [jobId, shown.get(jobId) ?? indexNodes(canvas.getState().nodes)]),
+    );
+    const [job] = due;
+    if (isLaunching || !job) return;
     isLaunching = true;
     own.launched.add(job.jobId);
     start(job, own);
@@ -55,6 +64,7 @@ export function createLauncher({ canvas, queue, generator, afterDrawing }: Launc
       runId,
       jobId,
       askedAt: Date.parse(run?.createdAt ?? '') || Date.now(),
+      nodes: own.nodes.get(jobId)!,
       isResumed: own.resumed.has(jobId),
       isWanted,
       requireSamePrompt() {
@@ -79,7 +89,7 @@ export function createLauncher({ canvas, queue, generator, afterDrawing }: Launc
 
     /** Forgets the jobs of the previous project when another one opens. */
     reset() {
-      session = { launched: new Set(), resumed: new Set() };
+      session = newSession();
     },
 
     /** Marks jobs that were unfinished when their window or tab was closed. */

@@ -1,7 +1,11 @@
+import type { NodeIndex } from '../document/node-index.ts';
+
 export interface GenerationJob {
   runId: string;
   jobId: string;
   askedAt: number;
+  /** The nodes as they were when the job was started. Whoever goes on typing must not get that ordered. */
+  nodes: NodeIndex;
   /** The job comes from an earlier session, which may already have sent the request. */
   isResumed: boolean;
   /** Throws if the node has another prompt than when the job was planned. */

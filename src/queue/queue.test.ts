@@ -39,6 +39,16 @@ test('five images and three videos are made at once, and each end lets the next 
   expect(isExecuting(queue.store.getState())).toBe(false);
 });
 
+test('each of several nodes is ordered and listed with the words that it had, whatever is typed next', async () => {
+  const { queue, provider, canvas } = await openWindow([image('a'), image('b')], {
+    afterDrawing: setTimeout,
+  });
+  queue.triggerQueue({ targetNodeIds: ['a', 'b'] });
+  for (const id of ['a', 'b']) canvas.amend({ kind: 'patch', id, patch: { prompt: 'later' } });
+  await vi.waitFor(() => expect([...provider.prompts.values()]).toEqual(['a', 'b']));
+  expect(queue.store.getState().jobs.map(({ record }) => record?.prompt)).toEqual(['a', 'b']);
+});
+
 const chain = [
   image('a'),
   image('b', { parentIds: ['a'] }),

@@ -12,6 +12,8 @@ export function createFakeProvider() {
   const jobs = new Map<string, { nodeId: string; outcome?: Outcome; tell: Set<() => void> }>();
   return {
     jobs,
+    /** The prompts that were ordered, by node. */
+    prompts: new Map<string, string>(),
     /** The ids of jobs that were cancelled because their nodes were deleted. They still finish. */
     abandoned: [] as string[],
     underWay: () => [...jobs].filter(([, { outcome }]) => !outcome).map(([jobId]) => jobId),
@@ -51,6 +53,7 @@ export async function openWindow(
     workflowId = 'w',
     /** Whether a generation asks for orders of other windows before its node shows it, as real ones do. */
     asksFirst = false,
+    afterDrawing = (work: () => void): unknown => work(),
   } = {},
 ) {
   const canvas = createCanvas();
@@ -60,7 +63,8 @@ export async function openWindow(
     canvas.amend({ kind: 'patch', id, patch });
 
   const generator: NodeGenerator = {
-    async handleGenerate(nodeId, { jobId, isWanted }) {
+    async handleGenerate(nodeId, { jobId, nodes, isWanted }) {
+      provider.prompts.set(nodeId, nodes.get(nodeId)?.prompt ?? '');
       if (asksFirst) await settled();
       change(nodeId, { status: 'loading' });
       const outcome = await provider.ask(jobId, nodeId);
@@ -91,7 +95,7 @@ export async function openWindow(
       },
     },
     storage,
-    (work) => work(),
+    afterDrawing,
   );
   const open = async (opened: readonly WorkflowNode[], id: string | undefined) => {
     canvas.open({ ...EMPTY_DOCUMENT, nodes: opened }, { workflowId: id, revision: 1 });
