@@ -33,6 +33,8 @@ export function HistoryTile({ item, kind, onUse, onDelete }: HistoryTileProps) {
         className={tiles.picture}
         title={name}
         aria-label={name}
+        // biome-ignore lint/a11y/useValidAriaValues: without it the title is read out after the name.
+        aria-description=""
         data-testid="history-item"
         draggable
         onClick={() => onUse(item)}
