@@ -1,4 +1,5 @@
 import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
+import { forThisAccount } from '../backend/kept-for-account.ts';
 import { overwritePicture } from '../document/changes/overwrite-picture.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { moveAllClear } from '../document/places/free-place.ts';
@@ -42,6 +43,7 @@ export async function saveEditedImage(
   if (mode === 'overwrite' && dataUrls.length > 1) {
     throw new Error('Overwrite is unavailable when saving multiple crops.');
   }
+  const tell = forThisAccount(showNote);
   const title = givenTitle.trim() || source.title || source.prompt || 'Edited Image';
   const prompt = source.prompt.trim() ? source.prompt : title;
   const pictures: SavedNode[] = [];
@@ -55,7 +57,7 @@ export async function saveEditedImage(
     pictures.push({ ...node, resultUrl, title, isEditedAsset: true });
   }
   if (canvas.getState().openings !== openings) {
-    showNote('Another project is open by now. You find the edited picture in the history.');
+    tell('Another project is open by now. You find the edited picture in the history.');
   } else if (mode === 'overwrite' && pictures[0]) return overwrite(source, imageUrl, pictures[0]);
   else return place(source, pictures);
 }

@@ -1,3 +1,4 @@
+import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getCommonGroup } from '../../document/places/groups.ts';
 import { canvas } from '../../document/store.ts';
@@ -18,8 +19,9 @@ export const saveGroupAsBlueprint: CanvasAction = {
   async run({ nodeIds }) {
     const group = groupOf(nodeIds);
     if (!group) return;
+    const [note, alert] = [forThisAccount(showNote), forThisAccount(showAlert)];
     const saved = await saveBlueprint(group, canvas.getState().nodes);
-    if (saved) showNote(`“${saved.name}” is among your blueprints now.`);
-    else showAlert('Blueprint save failed. Check the server console for details.');
+    if (saved) note(`“${saved.name}” is among your blueprints now.`);
+    else alert('Blueprint save failed. Check the server console for details.');
   },
 };

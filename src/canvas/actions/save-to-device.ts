@@ -1,4 +1,5 @@
 import { messageOf } from '../../../shared/failure.ts';
+import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { canvas } from '../../document/store.ts';
 import { showAlert, showNote } from '../../ui/alerts.tsx';
 import { getDownloadItems } from '../download/download-items.ts';
@@ -12,11 +13,12 @@ const itemsOf = (nodeIds: readonly string[], all: boolean) =>
   );
 
 async function save(nodeIds: readonly string[], all: boolean) {
+  const [note, alert] = [forThisAccount(showNote), forThisAccount(showAlert)];
   try {
     const saved = await saveMediaToDevice(itemsOf(nodeIds, all));
-    if (saved) showNote(saved);
+    if (saved) note(saved);
   } catch (error) {
-    showAlert(messageOf(error));
+    alert(messageOf(error));
   }
 }
 

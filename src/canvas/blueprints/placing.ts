@@ -1,6 +1,6 @@
 import { messageOf } from '../../../shared/failure.ts';
 import { createSteps } from '../../../shared/steps.ts';
-import { createAccountStore } from '../../backend/kept-for-account.ts';
+import { createAccountStore, forThisAccount } from '../../backend/kept-for-account.ts';
 import { type Blueprint, placeBlueprint } from '../../document/files/blueprints.ts';
 import { moveAllClear } from '../../document/places/free-place.ts';
 import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
@@ -28,11 +28,12 @@ const { getState, setState } = useBlueprintPlacing;
 const requests = createSteps();
 
 async function fetchOrTell(id: string) {
+  const tell = forThisAccount(showAlert);
   try {
     return await fetchBlueprintById(id);
   } catch (error) {
     console.error('Failed to fetch blueprint by id:', error);
-    showAlert(messageOf(error));
+    tell(messageOf(error));
   }
 }
 

@@ -1,5 +1,6 @@
 import { type Failure, messageOf } from '../../../shared/failure.ts';
 import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { adoptAsset } from '../../document/files/follow-assets.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
@@ -42,6 +43,7 @@ export async function saveReferenceEdit() {
   if (!picture || isSaving) return;
   const isOpen = () => getState().before === before;
   const { openings } = canvas.getState();
+  const tell = forThisAccount(showAlert);
   setState({ isSaving: true, trouble: undefined });
   try {
     const asset = await changeReferenceAsset({
@@ -59,7 +61,7 @@ export async function saveReferenceEdit() {
     const trouble = explain(node, error);
     // If the editor has closed meanwhile, the error is shown as an alert.
     if (isOpen()) setState({ isSaving: false, trouble });
-    else showAlert(trouble);
+    else tell(trouble);
   }
 }
 

@@ -168,11 +168,12 @@ async function addDroppedPicture(addresses: readonly string[], arrange: Arrangem
     throw reason;
   };
   const name = nameOfAddress(addresses[0] ?? '');
+  const tell = forThisAccount(showAlert);
   const [failure] = await addMedia([{ name, kind: 'image', load }], {
     arrange,
     isSelected: true,
   });
-  if (failure) showAlert(failure.reason || 'The image could not be imported.');
+  if (failure) tell(failure.reason || 'The image could not be imported.');
 }
 
 async function importImageUrlAsNode(address: string) {

@@ -1,5 +1,6 @@
 import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { appendToDraft } from '../../assistant/composer/draft.ts';
+import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { canvas } from '../../document/store.ts';
 import { closeApiProviders } from '../../providers/open-api-providers.ts';
 import { session } from '../../session/index.ts';
@@ -15,6 +16,7 @@ const { image, video } = QUICKSTART_TUTORIAL.assets;
 async function putSampleInto({ id, type, prompt }: WorkflowNode) {
   const { openings } = canvas.getState();
   const isClip = type === 'Video';
+  const tell = forThisAccount(showAlert);
   try {
     const url = await copySampleToLibrary(
       isClip ? video : image,
@@ -35,7 +37,7 @@ async function putSampleInto({ id, type, prompt }: WorkflowNode) {
     canvas.edit({ kind: 'patch', id, patch: made });
   } catch (error) {
     console.error('Failed to use the sample:', error);
-    showAlert('The sample could not be put on the canvas. Try again.');
+    tell('The sample could not be put on the canvas. Try again.');
   }
 }
 

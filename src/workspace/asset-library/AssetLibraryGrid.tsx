@@ -4,6 +4,7 @@ import { ASSET_CATEGORIES, normalizeAssetCategory } from '../../../shared/asset-
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
+import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { placeReference, REFERENCE_TYPE } from '../../canvas/uploads/reference-node.ts';
 import {
@@ -151,7 +152,9 @@ function AssetCard({ asset, isDoomed, onAskToDelete, onUse }: AssetCardProps) {
               look="danger"
               onClick={() => {
                 onAskToDelete(false);
-                deleteReferenceAsset(id).catch((error) => showAlert(messageOf(error)));
+                deleteReferenceAsset(id).catch(
+                  forThisAccount((error) => showAlert(messageOf(error))),
+                );
               }}
             >
               Yes

@@ -3,6 +3,7 @@ import { type FormEvent, useId, useState } from 'react';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { countWithNoun } from '../../../shared/count.ts';
 import { messageOf } from '../../../shared/failure.ts';
+import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import {
   BLUEPRINT_TYPE,
@@ -107,7 +108,7 @@ export function BlueprintCard({ blueprint }: { blueprint: ListedBlueprint }) {
             look="danger"
             onClick={() => {
               close();
-              deleteBlueprint(id).catch((error) => showAlert(messageOf(error)));
+              deleteBlueprint(id).catch(forThisAccount((error) => showAlert(messageOf(error))));
             }}
           >
             Delete
@@ -131,7 +132,8 @@ function RenameQuestion({ id, name, onClose }: RenameQuestionProps) {
     event.preventDefault();
     onClose();
     const wanted = text.trim();
-    if (wanted) renameBlueprint(id, wanted).catch((error) => showAlert(messageOf(error)));
+    if (wanted)
+      renameBlueprint(id, wanted).catch(forThisAccount((error) => showAlert(messageOf(error))));
   };
   return (
     <Dialog
