@@ -5,6 +5,7 @@ import { expect, test } from 'vitest';
 import { signUp } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
+import { pressAtOnce } from './kit/press-at-once.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({
@@ -64,10 +65,9 @@ test('projects are renamed, opened again and deleted, and signing out loses noth
   await window.getByTestId('node-generate-button').click();
   await window.getByTestId('node-status').getByText('Generating').waitFor();
 
-  await window.getByTestId('topbar-projects').press('Enter');
-  await window.locator('[data-testid="projects-new"]:focus').waitFor();
-  await project('Lanterns').waitFor();
-  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await window.keyboard.press(key);
+  // Also before the projects are there.
+  await window.getByTestId('topbar-projects').focus();
+  await pressAtOnce(window, 'Enter', 'ArrowDown', 'ArrowDown', 'Enter');
   await title.getByText('Lanterns').waitFor();
   await window.getByTestId('canvas-node-card').click();
   await expect.poll(() => prompt.inputValue()).toBe('A lantern on the lake');

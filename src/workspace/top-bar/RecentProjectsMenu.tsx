@@ -1,7 +1,8 @@
 import { Plus } from 'lucide-react';
-import { type UIEvent, useEffect, useRef, useState } from 'react';
+import { type UIEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../shared/failure.ts';
 import type { WorkflowSummary } from '../../../shared/library-documents.ts';
+import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { callShell } from '../../backend/shell.ts';
 import { useCanvas } from '../../document/store.ts';
 import { showAlert } from '../../ui/alerts.tsx';
@@ -24,6 +25,11 @@ export function RecentProjectsMenu({ close, onNew }: ProjectsMenuProps) {
   const [isLoading, setLoading] = useState(true);
   const [hasLoadFailed, setUnread] = useState(false);
   const hasMore = useRef(true);
+  const newProject = useRef<HTMLButtonElement>(null);
+  const list = useRef<HTMLDivElement>(null);
+  /** The place in the list that the arrow keys have reached before its projects were there. */
+  const [awaited, setAwaited] = useState<number>();
+  const [isAwaitedChosen, setAwaitedChosen] = useState(false);
   // The open project may have been renamed a moment ago, and not be saved yet.
   const openId = useCanvas(({ workflowId }) => workflowId);
   const openTitle = useCanvas(({ title }) => title);
@@ -53,11 +59,23 @@ export function RecentProjectsMenu({ close, onNew }: ProjectsMenuProps) {
     load(PAGE);
   }, []);
 
-  const loadMore = ({ currentTarget: list }: UIEvent) => {
-    const isAtEnd = list.scrollHeight - list.scrollTop - list.clientHeight <= 1;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the projects have come
+  useLayoutEffect(() => {
+    if (isLoading || awaited === undefined) return;
+    setAwaited(undefined);
+    const rows = list.current!.children;
+    const entry = rows[Math.min(awaited, rows.length - 1)]?.querySelector('button');
+    (entry ?? newProject.current)?.focus();
+    if (isAwaitedChosen) entry?.click();
+  }, [isLoading]);
+
+  const loadMore = ({ currentTarget }: UIEvent) => {
+    const { scrollHeight, scrollTop, clientHeight } = currentTarget;
+    const isAtEnd = scrollHeight - scrollTop - clientHeight <= 1;
     if (isAtEnd && hasMore.current && !isLoading) load(projects.length + PAGE);
   };
   const remove = async (id: string) => {
+    const tell = forThisAccount(showAlert);
     try {
       await project.remove(id);
       setProjects((known) => known.filter((other) => other.id !== id));
@@ -65,13 +83,14 @@ export function RecentProjectsMenu({ close, onNew }: ProjectsMenuProps) {
       await load(projects.length);
     } catch (error) {
       console.error('Failed to delete workflow:', error);
-      showAlert(`The project could not be deleted. ${messageOf(error)}`);
+      tell(`The project could not be deleted. ${messageOf(error)}`);
     }
   };
 
   return (
     <>
       <MenuItem
+        ref={newProject}
         testId="projects-new"
         icon={
           <span className={styles.plus}>
@@ -89,9 +108,27 @@ export function RecentProjectsMenu({ close, onNew }: ProjectsMenuProps) {
       </MenuItem>
       <MenuDivider />
       <h2 className={styles.heading}>Recent Projects</h2>
-      <div className={styles.list} onScroll={loadMore} data-testid="projects-list">
-        {projects.length === 0 && !hasLoadFailed && (
-          <p className={styles.empty}>{isLoading ? 'Loading...' : 'No recent projects'}</p>
+      <div ref={list} className={styles.list} onScroll={loadMore} data-testid="projects-list">
+        {projects.length === 0 && isLoading && (
+          <MenuItem
+            testId="projects-loading"
+            className={styles.loading}
+            onFocus={() => setAwaited(0)}
+            onBlur={() => setAwaited(undefined)}
+            onKeyDown={(event) => {
+              if (event.key !== 'ArrowDown') return;
+              event.preventDefault();
+              event.stopPropagation();
+              setAwaited((place = 0) => place + 1);
+            }}
+            // Enter opens the project as soon as it is there.
+            onClick={({ detail }) => setAwaitedChosen(detail === 0)}
+          >
+            Loading...
+          </MenuItem>
+        )}
+        {projects.length === 0 && !isLoading && !hasLoadFailed && (
+          <p className={styles.empty}>No recent projects</p>
         )}
         {hasLoadFailed && (
           <p className={styles.trouble} role="alert">
