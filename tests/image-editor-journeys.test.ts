@@ -8,6 +8,7 @@ import { findBarriers } from './kit/axe.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { pasteNodes } from './kit/paste-nodes.ts';
+import { pressAtOnce } from './kit/press-at-once.ts';
 import { runApplication } from './kit/run-application.ts';
 import { openEar } from './kit/spoken-words.ts';
 
@@ -89,6 +90,10 @@ test('a picture is cropped and straightened, each step taken back and done again
     running,
     makeNode('lake', 'Image', { title: 'Lake', status: 'success', resultUrl }),
   );
+  await window.getByTestId('canvas-node').click({ button: 'right' });
+  await window.getByTestId('context-menu-item-edit').focus();
+  // The editor isn't there yet, and doesn't come any more.
+  await pressAtOnce(window, 'Enter', 'Escape');
   await window.getByTestId('canvas-node').click({ button: 'right' });
   await window.getByTestId('context-menu-item-edit').click();
   await expect.poll(() => placeOf('crop-selection')).toEqual([0, 0, 100, 100]);

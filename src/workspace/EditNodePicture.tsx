@@ -32,6 +32,21 @@ function EditorNotLoaded() {
   return null;
 }
 
+/** Escape closes the editor also before it is there. */
+function EditorLoading() {
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (event.key !== 'Escape') return;
+      event.preventDefault();
+      event.stopPropagation();
+      closeImageEditor();
+    };
+    window.addEventListener('keydown', onKey, { capture: true });
+    return () => window.removeEventListener('keydown', onKey, { capture: true });
+  }, []);
+  return null;
+}
+
 /** The picture editor for a node's picture. The edit goes on even if the node is changed or deleted. */
 export function EditNodePicture() {
   const source = useOpenView(({ editedPicture }) => editedPicture);
@@ -39,7 +54,7 @@ export function EditNodePicture() {
   if (!shown) return null;
   const { title, prompt } = shown.node;
   return (
-    <Suspense>
+    <Suspense fallback={<EditorLoading />}>
       <ImageEditModal
         isOpen={!isLeaving}
         subject={shown}
