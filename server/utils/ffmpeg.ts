@@ -67,7 +67,7 @@ const SIGNS: readonly [RegExp, string][] = [
 
 const SENTENCES: Record<string, string> = {
   [UNREADABLE_RECORDING]:
-    'This recording is damaged, or of a kind that FFmpeg can’t read. Save it as MP4, add it again and try once more.',
+    "This recording is damaged, or of a kind that FFmpeg can't read. Save it as MP4, add it again and try once more.",
   INCOMPLETE_FFMPEG:
     'The installed FFmpeg lacks a part that is needed for this. Install a complete version and try again.',
 };

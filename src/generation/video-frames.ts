@@ -130,7 +130,7 @@ async function lookAt<Seen>(
     );
     video.onerror = () =>
       reject(
-        new Failure('This clip can’t be opened. Save it as MP4, add it again and try once more.'),
+        new Failure("This clip can't be opened. Save it as MP4, add it again and try once more."),
       );
   });
   try {

@@ -27,7 +27,7 @@ export const getActiveModelIds = () =>
 const REASONS: Record<Exclude<ManagedProviderStatus, 'ready'>, string> = {
   provisioning: 'Morlavex is preparing your models. This takes a moment.',
   repairing: 'Morlavex is preparing your models again. This takes a moment.',
-  temporarily_unavailable: 'The Morlavex models don’t answer right now. Trying again by itself.',
+  temporarily_unavailable: "The Morlavex models don't answer right now. Trying again by itself.",
   reauthentication_required: 'Sign in again to use the Morlavex models.',
 };
 
@@ -39,6 +39,6 @@ export const useManagedModelsTrouble = () =>
     if (status) return REASONS[status] ?? REASONS.temporarily_unavailable;
     if (isConfirmed) return 'Your account has no Morlavex models.';
     return error
-      ? 'Your account can’t be reached. The Morlavex models come back with the connection.'
+      ? "Your account can't be reached. The Morlavex models come back with the connection."
       : 'Connecting to your account.';
   });

@@ -15,7 +15,7 @@ const IS_IN_LIST =
   'You began here before your last project was open. It is in the list of projects.';
 const COMES_BACK =
   'You began here before your last canvas was open. It comes back when Morlavex starts again.';
-const OPENS_LATER = 'Your projects can’t be reached. The last one opens as soon as they can.';
+const OPENS_LATER = "Your projects can't be reached. The last one opens as soon as they can.";
 const TRY_AGAIN_MS = 1000;
 /** The most projects to try at the start until one can be opened. */
 const MOST_TRIED = 5;

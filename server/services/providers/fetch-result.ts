@@ -106,9 +106,9 @@ async function write(path: string, parts: AsyncIterable<Uint8Array>) {
 const REASONS: Record<string, string> = {
   ENOSPC: 'There is no space left on the disk.',
   EDQUOT: 'There is no space left on the disk.',
-  EACCES: 'The library folder can’t be written.',
-  EPERM: 'The library folder can’t be written.',
-  EROFS: 'The library folder can’t be written.',
+  EACCES: "The library folder can't be written.",
+  EPERM: "The library folder can't be written.",
+  EROFS: "The library folder can't be written.",
   ENOENT: 'The library folder is no longer there.',
 };
 

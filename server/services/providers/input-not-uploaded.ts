@@ -6,6 +6,6 @@ import { Failure } from '../../../shared/failure.ts';
  */
 export const inputNotUploaded = (service: string, cause: unknown, statusCode?: number) =>
   new Failure(
-    `An input couldn’t be uploaded to ${service}, so nothing was ordered.${statusCode ? '' : ' Check your connection and try again.'}`,
+    `An input couldn't be uploaded to ${service}, so nothing was ordered.${statusCode ? '' : ' Check your connection and try again.'}`,
     statusCode ? { statusCode, cause } : { code: 'SERVICE_UNREACHABLE', statusCode: 503, cause },
   );

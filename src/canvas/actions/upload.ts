@@ -81,7 +81,7 @@ function addInputs(
     const names = others.map(({ title, prompt }) => title || prompt).join(', ');
     // The history panel lists no sounds.
     const isInHistory = others.every(({ type }) => type !== 'Audio');
-    showNote(`This node can’t use ${names}.${isInHistory ? ' You find it in the history.' : ''}`);
+    showNote(`This node can't use ${names}.${isInHistory ? ' You find it in the history.' : ''}`);
   }
   if (taken.length === 0) return [];
   // The accepted files close the gaps that the others have left.

@@ -65,7 +65,7 @@ export function FreezeFrame({ id, sourceId }: FreezeFrameProps) {
 }
 
 const UNPLAYABLE =
-  'This clip can’t be played here, so it has no frame to choose. Save it as MP4 and add it again.';
+  "This clip can't be played here, so it has no frame to choose. Save it as MP4 and add it again.";
 
 interface MomentPickerProps extends FreezeFrameProps {
   videoUrl: string;

@@ -150,7 +150,7 @@ function refusalOf(nodeIds: readonly string[], side: 'left' | 'right', hovered: 
   const { parentId, childId } = pair;
   const refusal = refuseConnection(parentId, childId, index) ?? 'type';
   return refusal === 'type'
-    ? `This ${index.get(childId)?.type} node can’t use that ${index.get(parentId)?.type} node.`
+    ? `This ${index.get(childId)?.type} node can't use that ${index.get(parentId)?.type} node.`
     : REFUSALS[refusal];
 }
 
@@ -158,7 +158,7 @@ const REFUSALS: Record<Exclude<ConnectionRefusal, 'type'>, string> = {
   loop: 'That would make a loop.',
   inputs: 'This node takes no inputs.',
   clips: 'A Video node takes three clips at most.',
-  references: 'Its model can’t use that as well.',
+  references: "Its model can't use that as well.",
   sounds: 'Its model takes no sounds.',
   moment: 'Only an empty Image node takes a picture from a clip.',
 };

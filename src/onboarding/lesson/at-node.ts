@@ -24,7 +24,7 @@ export const atNode = (
       };
 
 const AWAY =
-  'Your account can’t be reached just now. Wait for it, or press Cancel and go on with a sample.';
+  "Your account can't be reached just now. Wait for it, or press Cancel and go on with a sample.";
 
 /** The card's content before and during a generation, with a way to continue if it fails. */
 export function explainGeneration(
@@ -55,7 +55,7 @@ function offerSample({ now, actions }: LessonStep, node: WorkflowNode) {
   const isCancelled = node.status === 'idle' && now.cancelledNodeIds.includes(node.id);
   if (node.status !== 'error' && !isCancelled) return undefined;
   return {
-    helperText: `${isCancelled ? '' : 'That didn’t work. '}Generate again, or go on with a sample.`,
+    helperText: `${isCancelled ? '' : "That didn't work. "}Generate again, or go on with a sample.`,
     primaryLabel: 'Use a sample',
     onPrimary: () => actions.useSample(node),
   };

@@ -18,7 +18,7 @@ export const OfferedSignInDialog = ({ account, current, onDecide }: OfferedSignI
         A link from your browser wants to sign this window in
         {account ? ` as ${account}` : ' with an account that it does not name'}.{' '}
         {current && `You are signed in as ${current}. `}
-        If this is not your account, refuse: whatever you make in somebody else’s account is theirs.
+        If this is not your account, refuse: whatever you make in somebody else's account is theirs.
       </>
     }
     testId="offered-sign-in"

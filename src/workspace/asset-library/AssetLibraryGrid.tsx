@@ -108,7 +108,7 @@ function AssetCard({ asset, isDoomed, onAskToDelete, onUse }: AssetCardProps) {
       <button
         type="button"
         className={tiles.picture}
-        title={isUsable ? name : `${name}: a sound can’t be placed here`}
+        title={isUsable ? name : `${name}: a sound can't be placed here`}
         aria-label={name}
         aria-description={isUsable ? '' : undefined}
         disabled={!isUsable}
