@@ -1,5 +1,7 @@
+import { existsSync } from 'node:fs';
 import { join, resolve } from 'node:path';
 import { createLibraryFolders, resolveLibraryDir } from '../server/services/library/library-dir.ts';
+import { systemFailure } from '../shared/failure-text.ts';
 
 /**
  * Chooses and prepares the library folder. The choice is published as `LIBRARY_DIR`, so that the
@@ -16,4 +18,12 @@ export function initializeStoragePaths(home: {
   process.env.LIBRARY_DIR = libraryDir;
   createLibraryFolders(libraryDir);
   return { libraryDir, unusable: wanted && resolve(wanted) !== libraryDir ? wanted : undefined };
+}
+
+/**
+ * Throws if the library has gone since the start. A backend that is started again would begin an empty one
+ * in its place.
+ */
+export function requireLibrary(libraryDir: string) {
+  if (!existsSync(libraryDir)) throw systemFailure('ENOTDIR');
 }

@@ -14,7 +14,7 @@ import { endProcesses } from './end-processes.ts';
 import { openFailureWindow } from './failure-window.ts';
 import { applyGpuCompositorPolicy } from './gpu-policy.ts';
 import { becomeOnlyInstance } from './instance-lock.ts';
-import { initializeStoragePaths } from './library-folder.ts';
+import { initializeStoragePaths, requireLibrary } from './library-folder.ts';
 import { registerAppProtocol } from './library-protocol.ts';
 import {
   createMainWindow,
@@ -180,7 +180,10 @@ function start() {
       outsideAddress: settings.outsideBackend?.address,
       capabilityToken,
       onNotice: showNotice,
-      spawnBackend: () => spawnBackend({ ...place, capabilityToken, windowToken }),
+      spawnBackend() {
+        requireLibrary(libraryDir);
+        return spawnBackend({ ...place, capabilityToken, windowToken });
+      },
     });
     const messages = createMessageProcess({
       onNotice: showNotice,

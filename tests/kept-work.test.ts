@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { picturePath } from './fixtures/pictures.ts';
 import { startApplication, submissions } from './kit/application.ts';
+import { childrenOf } from './kit/children-of.ts';
 import { countRequests } from './kit/count-requests.ts';
 import { draftedText } from './kit/drafted-text.ts';
 import { holdAnswers } from './kit/hold-answers.ts';
@@ -160,6 +161,10 @@ test('a library that was moved away is not begun anew: words and a paid picture 
   await window.getByTestId('toolbar-history').click();
   await window.getByText('Your images could not be read.').waitFor();
   await window.getByTestId('save-trouble').getByText('put the folder back').waitFor();
+  const processes = childrenOf(application.process.pid);
+  const backend = processes.find(({ command }) => command.includes('server/index'));
+  process.kill(backend?.pid as number, 'SIGKILL');
+  await expect.poll(application.log).toContain('[Backend] restart failed');
   expect(existsSync(library)).toBe(false);
 
   renameSync(`${library}-away`, library);
