@@ -101,7 +101,6 @@ test('the list of models stays where it is while one clicks in it', async () => 
   await page.getByTestId('model-picker-provider-morlavex').click();
   await fal.dblclick();
   expect(await fal.boundingBox()).toEqual(place);
-  await fal.click();
   const heart = page.getByTestId('model-picker-favorite-fal-fal-gpt-image-2');
   await page.getByTestId('model-picker-option-fal-fal-gpt-image-2').hover();
   await heart.click();
