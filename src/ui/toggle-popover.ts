@@ -11,5 +11,6 @@ export function togglePopover(
 ) {
   press.preventDefault();
   // The second click of a double click would close what the first has opened.
-  if (press.detail !== 2) tell(popover.togglePopover({ source: press.currentTarget }));
+  if (press.detail === 2 && popover.matches(':popover-open')) return;
+  tell(popover.togglePopover({ source: press.currentTarget }));
 }

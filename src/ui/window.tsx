@@ -50,7 +50,7 @@ function OpenWindow({
 }: Omit<WindowProps, 'isOpen'> & { isLeaving: boolean }) {
   const dialog = useRef<HTMLDialogElement>(null);
   const headingId = useId();
-  const isDoubleClick = useRef(false);
+  const isDoubleClickOutside = useRef(false);
   useModalTouchLock(true);
   useLayoutEffect(() => {
     const element = dialog.current;
@@ -74,20 +74,22 @@ function OpenWindow({
       data-first-focus={firstFocus}
       data-modal-touch-lock="true"
       data-testid={testId}
-      onKeyDownCapture={() => {
-        isDoubleClick.current = false;
-      }}
       onMouseDown={(event) => {
-        isDoubleClick.current = event.detail === 2;
+        if (event.target !== event.currentTarget) return;
         // A press outside of the window would remove the focus from its content.
-        if (event.target === event.currentTarget) event.preventDefault();
+        event.preventDefault();
+        isDoubleClickOutside.current = event.detail === 2;
+      }}
+      // Follows the cancel event of the same press. Escape, which comes later, is always meant.
+      onClickCapture={() => {
+        isDoubleClickOutside.current = false;
       }}
       onCancel={(event) => {
         // The cancel event of a file dialog inside also arrives here.
         if (event.target !== event.currentTarget) return;
         event.preventDefault();
-        // The second click of the double click that has opened the window is outside of it.
-        if (!isDoubleClick.current) onClose();
+        // The double click that has opened the window ends outside of it.
+        if (!isDoubleClickOutside.current) onClose();
       }}
       {...rest}
     >

@@ -1,5 +1,8 @@
+import { useEffect } from 'react';
+import { showAlert } from '../ui/alerts.tsx';
 import { Button } from '../ui/button.tsx';
-import { useSpokenNews } from '../ui/spoken-news.tsx';
+import { isModalOpen } from '../ui/key-target.ts';
+import { speak } from '../ui/spoken-news.tsx';
 import { project, useProject } from '../workflow/index.ts';
 import styles from './standing-notices.module.css';
 
@@ -17,7 +20,13 @@ export function SaveTrouble() {
   const text = isConflict
     ? 'Keep your version as a copy, or take the other one.'
     : `${trouble?.message} ${isKept ? KEPT : NOT_KEPT}`;
-  useSpokenNews(trouble && `${heading} ${text}`);
+  const words = trouble && `${heading} ${text}`;
+  useEffect(() => {
+    if (!words) return;
+    // An open window covers this notice, which is still there when that has closed.
+    const tell = isModalOpen() ? showAlert : speak;
+    tell(words);
+  }, [words]);
   if (!trouble) return null;
   return (
     <div className={styles.notice} data-testid="save-trouble">
