@@ -172,4 +172,19 @@ test('a library that was moved away is not begun anew: words and a paid picture 
   await window.getByRole('img', { name: 'Generated' }).waitFor();
   const [name = ''] = projectFiles();
   expect(readFileSync(join(workflows(), name), 'utf8')).toContain('By the sea');
+
+  await window.getByTestId('history-close').click();
+  const answerAgain = await holdAnswers(profile.gateway, order);
+  await window.getByTestId('node-generate-button').click();
+  await expect.poll(() => countRequests(profile.gateway, order)).toBe(2);
+  await window.getByTestId('topbar-save-state').getByText('Saved').waitFor();
+  await window.getByTestId('account-button').click();
+  renameSync(workflows(), `${workflows()}-away`);
+  writeFileSync(workflows(), '');
+  await answerAgain();
+  const settings = window.getByTestId('settings');
+  await settings.getByTestId('alert').getByText('Your canvas could not be saved.').waitFor();
+  rmSync(workflows());
+  renameSync(`${workflows()}-away`, workflows());
+  await window.keyboard.press('Escape');
 }, 120_000);

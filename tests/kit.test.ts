@@ -197,8 +197,11 @@ test('news is told once, in the uppermost window, also when that opens or closes
   await page.clock.runFor(1000);
   await run(`showWindows('Lower', 'Upper'); showAlert('The disk is full')`);
   await hear('The disk is full');
-  await page.getByTestId('alert-close').click();
+  // The second click is outside of the window, and must not keep Escape from it.
+  await page.getByTestId('alert-close').dblclick();
+  await page.keyboard.press('Escape');
   await page.clock.runFor(1000);
   await page.getByTestId('alert').waitFor({ state: 'detached' });
+  await page.getByRole('dialog', { name: 'Upper' }).waitFor({ state: 'detached' });
   await run('showWindows()');
 });

@@ -46,7 +46,11 @@ const News = ({ windows }: { windows: readonly string[] }) => (
     <SpokenNews />
     <Alerts />
     {['Lower', 'Upper'].map((title) => (
-      <Window key={title} isOpen={windows.includes(title)} onClose={() => {}}>
+      <Window
+        key={title}
+        isOpen={windows.includes(title)}
+        onClose={() => showWindows(...windows.filter((other) => other !== title))}
+      >
         <WindowTitle>{title}</WindowTitle>
       </Window>
     ))}
@@ -58,9 +62,12 @@ const News = ({ windows }: { windows: readonly string[] }) => (
  */
 const root = createRoot(document.getElementById('root') as HTMLElement);
 let count = 0;
+function showWindows(...windows: string[]) {
+  flushSync(() => root.render(<News windows={windows} />));
+}
 Object.assign(window, {
   show: (sample: SampleProps) => flushSync(() => root.render(<Sample key={++count} {...sample} />)),
-  showWindows: (...windows: string[]) => flushSync(() => root.render(<News windows={windows} />)),
+  showWindows,
   speak,
   showAlert,
 });
