@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
-import { describeCard, describeInputs } from './describe-card.ts';
+import { describeCard, describeCrop, describeInputs } from './describe-card.ts';
 
 const LONG = 'A paper lantern festival on a quiet lake at dusk, long reflections, soft mist.';
 
@@ -45,4 +45,17 @@ test('a card names its inputs, and counts many', () => {
   expect(inputsOf()).toBe('');
   expect(inputsOf('Fox', 'Lake')).toBe('. Input from Fox and Lake');
   expect(inputsOf('Fox', 'Lake', 'Snow', 'Moon')).toBe('. 4 inputs');
+});
+
+test('crops of the same name are told apart by their numbers', () => {
+  const crop = (id: string, title: string) =>
+    makeNode(id, 'Image', { title, parentIds: ['lake'], isEditedAsset: true });
+  const nodes = [makeNode('lake', 'Image'), crop('a', 'Lake'), crop('b', 'Lake'), crop('c', 'Sky')];
+  const index = new Map(nodes.map((node) => [node.id, node]));
+  expect(nodes.map((node) => describeCrop(node, index))).toEqual([
+    '',
+    'Edited picture 1 of 2. ',
+    'Edited picture 2 of 2. ',
+    '',
+  ]);
 });

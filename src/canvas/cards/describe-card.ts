@@ -1,4 +1,5 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { NodeIndex } from '../../document/node-index.ts';
 import { getShownSlot } from '../../document/results/shown-picture.ts';
 import { showsVideoFrame } from '../../document/results/video-moment.ts';
 import { describeError } from '../controls/error-report.ts';
@@ -37,14 +38,32 @@ export function describeCard(node: WorkflowNode) {
 }
 
 /** Names what the card is made from, or counts it where the names would be many. */
-export function describeInputs(
-  { parentIds }: WorkflowNode,
-  index: ReadonlyMap<string, WorkflowNode>,
-) {
+export function describeInputs({ parentIds }: WorkflowNode, index: NodeIndex) {
   if (parentIds.length === 0) return '';
   if (parentIds.length > MOST_NAMED_INPUTS) return `. ${parentIds.length} inputs`;
   const names = parentIds.map((id) => index.get(id)?.title || index.get(id)?.type);
   return `. Input from ${names.join(' and ')}`;
+}
+
+/** Numbers the crops of a picture, since those that were saved together have the same name. */
+export function describeCrop(node: WorkflowNode, index: NodeIndex) {
+  if (!node.isEditedAsset) return '';
+  const crops = cropsOf(index).get(sourceAndName(node)) ?? [];
+  return crops.length > 1 ? `Edited picture ${crops.indexOf(node) + 1} of ${crops.length}. ` : '';
+}
+
+const sourceAndName = ({ parentIds, title }: WorkflowNode) => `${parentIds[0]} ${title}`;
+
+const editedPictures = new WeakMap<NodeIndex, Map<string, WorkflowNode[]>>();
+
+/** The edited pictures by their source and name. They are looked for once for each list of nodes. */
+function cropsOf(index: NodeIndex) {
+  const known = editedPictures.get(index);
+  if (known) return known;
+  const edited = [...index.values()].filter(({ isEditedAsset }) => isEditedAsset);
+  const found = Map.groupBy(edited, sourceAndName);
+  editedPictures.set(index, found);
+  return found;
 }
 
 const contentOf = (node: WorkflowNode) =>
