@@ -6,6 +6,7 @@ import { startApplication } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { findBarriers } from './kit/axe.ts';
 import { countRequests } from './kit/count-requests.ts';
+import { holdAnswers } from './kit/hold-answers.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { pasteNodes } from './kit/paste-nodes.ts';
@@ -70,7 +71,13 @@ test('a generated picture is enlarged, taken back, cut out and saved for good', 
   await window.getByTestId('context-menu-item-edit').click();
 
   await find('tool-upscale').click();
+  const answer = await holdAnswers(running.profile.gateway, EDIT);
   await find('apply-upscale').click();
+  await expect.poll(() => count('gateway', EDIT), PATIENCE).toBe(1);
+  // Whoever waits for it by keys stays where they are.
+  await window.locator('[data-testid="image-edit-apply-upscale"]:focus').waitFor();
+  expect(await isOffered('apply-upscale')).toBe(false);
+  await answer();
   const result = () => find('upscale-upscaled').getAttribute('aria-label');
   await expect.poll(result, PATIENCE).toMatch(/^Crisp upscale\./);
   expect(await isOffered('apply-upscale')).toBe(false);

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import { Button } from '../../ui/button.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
+import { whileBusy } from '../../ui/while-busy.ts';
 import { useEdit, useEditor } from '../editor-context.tsx';
 import type { AiToolId } from '../model/edit-session.ts';
 import { runImageTool } from './run-image-tool.ts';
@@ -25,8 +26,8 @@ export function ToolAction({ tool, icon, disabled = false, children }: ToolActio
       look="primary"
       icon={isRunning ? <Spinner /> : icon}
       aria-busy={isRunning || undefined}
-      disabled={disabled || !isPossible}
-      onClick={() => runImageTool(editor, tool)}
+      disabled={!isRunning && (disabled || !isPossible)}
+      {...whileBusy(isRunning, () => runImageTool(editor, tool))}
     >
       {children}
     </Button>

@@ -5,6 +5,7 @@ import { MenuItem, menuKeys } from '../../ui/menu-button.tsx';
 import popupStyles from '../../ui/popup.module.css';
 import { useSounds } from '../../ui/sounds/use-sounds.ts';
 import { useSpokenNews } from '../../ui/spoken-news.tsx';
+import { whileBusy } from '../../ui/while-busy.ts';
 import { useEdit, useEditor } from '../editor-context.tsx';
 import styles from './accept-group.module.css';
 import type { EditedImage } from './save-edits.ts';
@@ -19,7 +20,8 @@ export function AcceptGroup({ onAccept }: { onAccept(mode: EditedImage['mode']):
   const menu = useRef<HTMLDivElement>(null);
   const isBusy = busyWith !== undefined;
   const isWorking = isBusy && busyWith !== 'polishing';
-  const words = busyWith === 'saving' ? 'Saving…' : isWorking ? 'Working…' : 'Accept';
+  const isSaving = busyWith === 'saving';
+  const words = isSaving ? 'Saving…' : isWorking ? 'Working…' : 'Accept';
   useSpokenNews(isWorking ? words : undefined);
   const common = {
     disabled: isBusy,
@@ -50,10 +52,11 @@ export function AcceptGroup({ onAccept }: { onAccept(mode: EditedImage['mode']):
           look="primary"
           aria-label="Accept and save new"
           {...common}
-          onClick={() => {
+          disabled={isBusy && !isSaving}
+          {...whileBusy(isSaving, () => {
             playClickSound();
             accept('new-node');
-          }}
+          })}
         >
           {words}
         </Button>
@@ -63,9 +66,10 @@ export function AcceptGroup({ onAccept }: { onAccept(mode: EditedImage['mode']):
           className={styles.options}
           aria-label="Show save options"
           aria-haspopup="menu"
-          popoverTarget={menuId}
+          popoverTarget={isSaving ? undefined : menuId}
           {...common}
-          onClick={playClickSound}
+          disabled={isBusy && !isSaving}
+          {...whileBusy(isSaving, playClickSound)}
         >
           <ChevronDown size={16} aria-hidden />
         </Button>

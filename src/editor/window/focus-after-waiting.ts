@@ -3,8 +3,9 @@ import { useStore } from 'zustand';
 import type { Editor } from '../editor-context.tsx';
 
 /**
- * Restores the focus after the editor has waited for something. All controls are disabled meanwhile, so
- * the browser removes the focus. If the same control is still disabled, the chosen tool gets it.
+ * Restores the focus after the editor has waited for something. The controls are disabled meanwhile, except
+ * for the busy one, and the browser removes the focus from those. If the same control is still disabled, the
+ * chosen tool gets the focus.
  */
 export function useFocusAfterWaiting({ session }: Editor, root: RefObject<HTMLElement | null>) {
   const isWaiting = useStore(session.store, ({ busyWith }) => busyWith !== undefined);
@@ -23,7 +24,9 @@ export function useFocusAfterWaiting({ session }: Editor, root: RefObject<HTMLEl
       `[data-testid="image-edit-tool-${activeTool}"]`,
     );
     for (const stop of [last.current, tool]) {
-      if (document.activeElement === document.body) stop?.focus({ preventScroll: true });
+      // The browser removes the focus only after the control has been disabled for a moment.
+      const isLost = document.activeElement?.matches('body, :disabled');
+      if (isLost) stop?.focus({ preventScroll: true });
     }
     last.current = null;
   }, [isWaiting, session, root]);
