@@ -2,6 +2,7 @@ import { RefreshCw } from 'lucide-react';
 import { Button } from '../../../ui/button.tsx';
 import { Notice } from '../../../ui/notice.tsx';
 import { Spinner } from '../../../ui/spinner.tsx';
+import { describeSignInError } from '../../sign-in/describe-sign-in-error.ts';
 import settings from '../settings.module.css';
 import type { TabProps } from '../tab-props.ts';
 import styles from './usage.module.css';
@@ -15,6 +16,7 @@ import {
 /** What is left of the account's monthly allowance. */
 export function UsageTab({ session }: TabProps) {
   const { isBusy, error, refreshAccess, entitlement } = session;
+  const trouble = describeSignInError(error);
   const { rows, updatedAt, isUnlimited } = readManagedUsage(entitlement);
   return (
     <div className={styles.panel} data-testid="managed-usage-panel">
@@ -22,7 +24,7 @@ export function UsageTab({ session }: TabProps) {
         <h3>Managed usage</h3>
         <p className={settings.dim}>Your current monthly allowances.</p>
       </header>
-      {error && <Notice testId="usage-trouble">{error}</Notice>}
+      {trouble && <Notice testId="usage-trouble">{trouble}</Notice>}
       {rows.map((row) => (
         <Allowance key={row.label} row={row} isUnlimited={isUnlimited} />
       ))}
