@@ -3,7 +3,10 @@ import { messageOf } from '../../../shared/failure.ts';
 import { acceptAgreement } from '../../session/agreement.ts';
 import { PolicyLinks } from '../../session/PolicyLinks.tsx';
 import { Button } from '../../ui/button.tsx';
+import { Notice } from '../../ui/notice.tsx';
 import { openChat } from '../../ui/open-view.ts';
+import { useSpokenNews } from '../../ui/spoken-news.tsx';
+import { whileBusy } from '../../ui/while-busy.ts';
 import { assistant } from '../assistant.ts';
 import { clearDraft, isDraft } from '../composer/draft.ts';
 import styles from './data-agreement.module.css';
@@ -11,12 +14,14 @@ import styles from './data-agreement.module.css';
 /** Asks for the agreement to how the assistant handles data, before the first message is sent. */
 export function DataAgreement() {
   const [isSaving, setSaving] = useState(false);
+  const [trouble, setTrouble] = useState<string>();
+  useSpokenNews(trouble);
   const agreeButton = useRef<HTMLButtonElement>(null);
   useEffect(() => agreeButton.current?.focus(), []);
 
   async function saveAgentDataConsent() {
     setSaving(true);
-    assistant.store.setState({ error: undefined });
+    setTrouble(undefined);
     try {
       await acceptAgreement();
       if (isDraft(assistant.store.getState().unsentTurn)) clearDraft();
@@ -24,8 +29,7 @@ export function DataAgreement() {
       if (agreeButton.current) openChat();
       await assistant.sendUnsentTurn();
     } catch (failure) {
-      const error = messageOf(failure) || 'Could not save the Agent data agreement';
-      assistant.store.setState({ error });
+      setTrouble(messageOf(failure) || 'Could not save the Agent data agreement');
       setSaving(false);
     }
   }
@@ -49,13 +53,13 @@ export function DataAgreement() {
           Agent at any time in Account settings.
         </p>
         <PolicyLinks />
+        {trouble && <Notice testId="new-agent-agreement-trouble">{trouble}</Notice>}
         <Button
           ref={agreeButton}
           testId="new-agent-agree"
           look="primary"
           size="large"
-          disabled={isSaving}
-          onClick={saveAgentDataConsent}
+          {...whileBusy(isSaving, saveAgentDataConsent)}
         >
           Agree and continue
         </Button>

@@ -27,7 +27,8 @@ export function createAgentRoutes(fetchBackend: AssistantEnvironment['fetch']) {
   async function read<Answer>(answer: Response, what: string) {
     const body = fieldsOf(await answer.json().catch(() => undefined));
     if (answer.ok) return body as Answer;
-    throw new Failure(`${what} failed (${answer.status})`, {
+    const advice = answer.status === 503 ? '. Check your connection and try again.' : '';
+    throw new Failure(`${what} failed (${answer.status})${advice}`, {
       statusCode: answer.status,
       code: filledTextOf(body.code),
     });
