@@ -46,6 +46,9 @@ function find(place: Place, accountId: string | undefined) {
 export const getLastWorkflowId = (accountId?: string) =>
   find(OF_TAB, accountId) ?? find(OF_ALL, accountId);
 
+/** Whether the account left a project. Not after deleting it, although other tabs still remember it then. */
+export const hasLeftProject = (accountId: string) => find(OF_ALL, accountId) !== null;
+
 export const setLastWorkflowId = (workflowId: string, accountId?: string) =>
   change((memory) => {
     if (accountId) memory.lastWorkflowIdByAccount[accountId] = workflowId;

@@ -225,7 +225,12 @@ test('a library that has gone since is missed once, and not by whoever has delet
   const saved = await next.project.save();
   await next.project.remove(saved?.id ?? '');
   expect(projects.size).toBe(0);
+  const lastWorkflowIdByAccount = { ada: saved?.id };
+  const getItem = () => JSON.stringify({ lastWorkflowIdByAccount });
+  // Another tab had the project open too.
+  vi.stubGlobal('sessionStorage', { getItem });
   await openWindow(library, tell).project.switchAccount('ada');
+  vi.stubGlobal('sessionStorage', undefined);
   expect(tell).toHaveBeenCalledOnce();
 });
 
