@@ -108,5 +108,11 @@ onLinux(
     });
     const settings = await newer.window.evaluate('morlavex.settings');
     expect(settings).toMatchObject({ websiteBaseUrl: 'https://newer.example' });
+
+    feed.close();
+    await newer.window.getByTestId('account-button').click();
+    await newer.window.getByTestId('account-tab-updates').click();
+    await newer.window.getByTestId('check-for-updates').click();
+    await newer.window.getByText("Updates can't be reached. Check your connection").waitFor();
   },
 );
