@@ -17,9 +17,7 @@ import { MAY_HAVE_BEEN_CHARGED } from '../shared/services/paid-request.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
-vi.mock('../shared/pause.ts', () => ({
-  pause: (ms: number) => new Promise((done) => setTimeout(done, Math.min(ms, 20))),
-}));
+vi.mock('../shared/pause.ts', () => import('./kit/short-pause.ts'));
 
 const ANSWER_LOST = { code: 'SERVICE_ANSWER_LOST' };
 const OPENAI = 'POST /openai/v1/images/generations';

@@ -11,9 +11,7 @@ import type { ProviderStatusEvent } from '../server/services/providers/provider-
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
-vi.mock('../shared/pause.ts', () => ({
-  pause: (ms: number) => new Promise((done) => setTimeout(done, Math.min(ms, 200))),
-}));
+vi.mock('../shared/pause.ts', () => import('./kit/short-pause.ts'));
 
 const IMAGES = 'POST /openrouter/v1/images';
 const VIDEOS = 'POST /openrouter/v1/videos';

@@ -6,9 +6,7 @@ import { buildPikaRequest } from '../server/services/pika/request.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a job. */
-vi.mock('../shared/pause.ts', () => ({
-  pause: (ms: number) => new Promise((done) => setTimeout(done, Math.min(ms, 20))),
-}));
+vi.mock('../shared/pause.ts', () => import('./kit/short-pause.ts'));
 
 const ORDER = 'POST /pika/v1/media/*operation';
 const LOOK = 'GET /pika/v1/media/jobs/:id';

@@ -14,9 +14,7 @@ import { PRIVATE_KEY, SERVICE_ACCOUNT } from './kit/service-account.ts';
 vi.hoisted(() => vi.stubEnv('MORLAVEX_PIKA_API_URL', 'https://pika.test'));
 
 /** Nobody has to wait between two looks at a task. */
-vi.mock('../shared/pause.ts', () => ({
-  pause: (ms: number) => new Promise((done) => setTimeout(done, Math.min(ms, 20))),
-}));
+vi.mock('../shared/pause.ts', () => import('./kit/short-pause.ts'));
 
 /** Nor for an answer that never comes. */
 vi.mock('../server/utils/abort-when-silent.ts', async (importOriginal) => {

@@ -8,9 +8,7 @@ import { generateRunwareVideo } from '../server/services/runware/videos.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
-vi.mock('../shared/pause.ts', () => ({
-  pause: (ms: number) => new Promise((done) => setTimeout(done, Math.min(ms, 20))),
-}));
+vi.mock('../shared/pause.ts', () => import('./kit/short-pause.ts'));
 
 const ROUTE = 'POST /runware/v1';
 const apiKey = 'sandbox-key-12345';

@@ -19,9 +19,7 @@ import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 import { SERVICE_ACCOUNT as apiKey, PUBLIC_KEY } from './kit/service-account.ts';
 
 /** Nobody has to wait between two looks at a task. */
-vi.mock('../shared/pause.ts', () => ({
-  pause: (ms: number) => new Promise((done) => setTimeout(done, Math.min(ms, 20))),
-}));
+vi.mock('../shared/pause.ts', () => import('./kit/short-pause.ts'));
 vi.mock('../server/services/gemini/reference-video.ts', () => ({
   shortenReferenceVideo: async (dataUrl: string) => dataUrl,
 }));
