@@ -8,7 +8,7 @@ import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { explainFailure } from '../../generation/node-failure.ts';
 import { getSignInIdToken } from '../../session/index.ts';
-import { keepProjectInMind } from '../../workflow/change-later.ts';
+import { rememberProject } from '../../workflow/remember-project.ts';
 import { revealNodes } from '../view/focus.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 import { withoutFailure } from './dismiss-error.ts';
@@ -56,11 +56,11 @@ export function analyzeAgain(textId: string) {
 }
 
 async function fillWithAnalysis(id: string, url: string) {
-  const home = keepProjectInMind();
+  const itsProject = rememberProject();
   const patch = await analyzeImageToText(url);
-  if (home.isOpen()) canvas.amend({ kind: 'patch', id, patch });
+  if (itsProject.isOpen()) canvas.amend({ kind: 'patch', id, patch });
   // Whoever has come back meanwhile may have written the text.
-  else await home.changeLeft({ kind: 'patch', id, patch, where: { prompt: '' } });
+  else await itsProject.changeStored({ kind: 'patch', id, patch, where: { prompt: '' } });
 }
 
 async function analyzeImageToText(imageUrl: string): Promise<NodePatch> {

@@ -23,7 +23,7 @@ import {
 } from '../../models/prompt-improvements.ts';
 import { getSignInIdToken } from '../../session/index.ts';
 import { speak } from '../../ui/spoken-news.tsx';
-import { keepProjectInMind } from '../../workflow/change-later.ts';
+import { rememberProject } from '../../workflow/remember-project.ts';
 
 type PromptRequest = Payload<'improve-prompt'>;
 
@@ -52,7 +52,7 @@ async function rewrite(
   const node = canvas.getNode(id);
   if (!node) return;
   const { nodes } = canvas.getState();
-  const home = keepProjectInMind();
+  const itsProject = rememberProject();
   const requestId = startPromptImprovement(id, loadingText);
   try {
     const { improvedPrompt, recommendedModelIds } = await callShell('improve-prompt', {
@@ -64,8 +64,8 @@ async function rewrite(
     });
     const words = { prompt: improvedPrompt, lastImprovedPrompt: improvedPrompt };
     const patch = { ...words, promptImproved: true, recommendedModelIds };
-    if (!home.isOpen()) {
-      await home.changeLeft({ kind: 'patch', id, patch, where: { prompt: node.prompt } });
+    if (!itsProject.isOpen()) {
+      await itsProject.changeStored({ kind: 'patch', id, patch, where: { prompt: node.prompt } });
     } else if (isCurrentPromptImprovement(id, requestId)) {
       canvas.endStep();
       canvas.edit({ kind: 'patch', id, patch });

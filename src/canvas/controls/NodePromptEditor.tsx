@@ -15,7 +15,7 @@ import { speak } from '../../ui/spoken-news.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
 import { useDictation } from '../../voice/use-dictation.ts';
 import { VoiceRecorderOverlay } from '../../voice/VoiceRecorderOverlay.tsx';
-import { keepProjectInMind } from '../../workflow/change-later.ts';
+import { rememberProject } from '../../workflow/remember-project.ts';
 import { focusCard } from '../keyboard/card-focus.ts';
 import { AssetMentionMenu } from './AssetMentionMenu.tsx';
 import { useConnectedPictures } from './connected-names.ts';
@@ -77,10 +77,10 @@ export function NodePromptEditor({ id, onSubmit, onImprove }: NodePromptEditorPr
       canvas.endStep();
     },
     rememberPlace() {
-      const home = keepProjectInMind();
+      const itsProject = rememberProject();
       return (change) => {
         const patch = ({ prompt }: WorkflowNode) => ({ prompt: change(prompt) });
-        if (!home.isOpen()) void home.changeLeft({ kind: 'patch', id, patch });
+        if (!itsProject.isOpen()) void itsProject.changeStored({ kind: 'patch', id, patch });
       };
     },
   });

@@ -6,14 +6,14 @@ import { ensureWorkflowSaved, project } from './index.ts';
  * Remembers the open project for something that takes a while, such as the answer of a model, so that it
  * gets there although another project is open by then.
  */
-export function keepProjectInMind() {
+export function rememberProject() {
   const { openings } = canvas.getState();
   const saving = ensureWorkflowSaved();
   return {
     isOpen: () => canvas.getState().openings === openings,
 
     /** Changes the project after it was left. The person may have opened it again meanwhile. */
-    async changeLeft(change: CanvasChange) {
+    async changeStored(change: CanvasChange) {
       const workflowId = await saving;
       // If the project was deleted, there is nothing to change.
       if (workflowId) await project.changeStoredProject(workflowId, () => [change]).catch(() => {});
