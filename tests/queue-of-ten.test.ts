@@ -110,6 +110,7 @@ test('a picture that is only put into the queue says what starts it, and starts 
   expect(await received()).toBe(made);
   await find('queue-wait-start').click();
   await expect.poll(received, PATIENCE).toBe(made + 1);
+  await find('generation-loader').waitFor({ state: 'detached' });
 }, 60_000);
 
 test('what waits while another project is open says so, and goes on when it is open again', async () => {
