@@ -5,7 +5,7 @@ import { forgetWithAccount } from '../backend/kept-for-account.ts';
 import { fetchLocalBackend, openLocalBackendEventSource } from '../backend/local-backend.ts';
 import { followNodes, revealNodes } from '../canvas/view/focus.ts';
 import { canvas } from '../document/store.ts';
-import { hasAgreed } from '../session/agreement.ts';
+import { mayHaveAgreed } from '../session/agreement.ts';
 import { getSignInIdToken, USAGE_EVENT } from '../session/index.ts';
 import { showNote } from '../ui/alerts.tsx';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
@@ -71,7 +71,7 @@ export const assistant = createAssistant(
     openEventSource: openLocalBackendEventSource,
     getIdToken: getSignInIdToken,
     mustBringSignIn: !window.morlavex,
-    hasAgreed,
+    hasAgreed: mayHaveAgreed,
     modelTags: getModelTags,
     storage: localStorage,
     canvasAccess,

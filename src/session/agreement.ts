@@ -14,15 +14,17 @@ session.store.subscribe(({ firebaseUser }, before) => {
   if (firebaseUser?.uid !== before.firebaseUser?.uid) latest = undefined;
 });
 
+const lastDecision = () => latest ?? session.store.getState().entitlement.agentDataConsent;
+
+/** Whether the person has agreed, as far as is known. */
+export const hasAgreed = () => lastDecision()?.accepted === true;
+
 /**
- * Whether the person has agreed. Until the account has loaded, the last known decision counts. Without
- * one the answer is yes, since the backend checks it again.
+ * Whether the assistant may be asked. Without a decision it may until the account has loaded, since the
+ * backend checks again.
  */
-export function hasAgreed() {
-  const { isConfirmed, entitlement } = session.store.getState();
-  const decision = latest ?? entitlement.agentDataConsent;
-  return decision ? decision.accepted === true : !isConfirmed;
-}
+export const mayHaveAgreed = () =>
+  hasAgreed() || (!lastDecision() && !session.store.getState().isConfirmed);
 
 export const acceptAgreement = () => saveAgreement(true, 'Sign in to continue.');
 
