@@ -15,6 +15,7 @@ import { MenuButton, MenuItem } from '../../ui/menu-button.tsx';
 import { Notice } from '../../ui/notice.tsx';
 import { closeCreateAsset, useOpenView } from '../../ui/open-view.ts';
 import { TextField } from '../../ui/text-field.tsx';
+import { useLingering } from '../../ui/use-lingering.ts';
 import { Window } from '../../ui/window.tsx';
 import { Appendable, useAppendable } from './AppendableAssets.tsx';
 import styles from './create-asset.module.css';
@@ -27,11 +28,12 @@ const PREVIEW_WIDTH = 512;
 
 /** The form that saves a node's picture as a reference. */
 export function CreateAssetModal() {
-  const nodeId = useOpenView(({ assetNodeId }) => assetNodeId);
+  const openFor = useOpenView(({ assetNodeId }) => assetNodeId);
+  const { shown: nodeId, isLeaving } = useLingering(openFor);
   const node = nodeId ? canvas.getNode(nodeId) : undefined;
   return (
     <Window
-      isOpen={node !== undefined}
+      isOpen={node !== undefined && !isLeaving}
       className={styles.window}
       data-canvas-theme="dark"
       testId="create-asset"
