@@ -41,14 +41,19 @@ test('the focus returns to what opened the assistant, and to a name that was wri
 }, 60_000);
 
 test('a double click opens what a click opens, and takes the cursor out of no prompt', async () => {
+  const { keyboard, mouse } = running.application.window;
   await find('topbar-zoom').dblclick();
+  await keyboard.press('Escape');
+  // To the browser, a press that follows so quickly is the second of a double click.
+  await mouse.down({ clickCount: 2 });
+  await mouse.up({ clickCount: 2 });
   await find('topbar-zoom-100').click();
   await find('toolbar-history').dblclick();
   await find('history-close').click();
   await find('toolbar-add').dblclick();
   await find('node-library-item-image-node').dblclick();
   await hasFocus('node-prompt-input');
-  for (const key of ['Escape', 'Delete']) await running.application.window.keyboard.press(key);
+  for (const key of ['Escape', 'Delete']) await keyboard.press(key);
 }, 60_000);
 
 test('the card that somebody works on stays in sight when the assistant opens', async () => {
