@@ -79,7 +79,7 @@ test('of ten pictures two are cancelled and one is refused; the others are made,
   await expect.poll(() => find('queue-alert-indicator').getAttribute('data-tone')).toBe('error');
   const heard = async () => (await window.evaluate<string[]>('heard')).join(' ');
   await expect.poll(heard).toContain('“Fox in the snow” failed: The prompt was refused.');
-  expect(await heard()).toContain('ready.');
+  await expect.poll(heard).toContain('ready.');
   await expect.poll(heard, PATIENCE).toContain('A result for “Fox in the snow” came later.');
   await find('queue-history-button').click();
   await expect
