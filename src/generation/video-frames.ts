@@ -10,6 +10,7 @@ const SIZE_PATIENCE = 15_000;
  */
 const PICTURE_PATIENCE = 2000;
 const LOOK_AGAIN_MS = 20;
+const NEW_PICTURE_MS = 100;
 /** The distance from the end in seconds, because some clips have no picture at the very end. */
 const BEFORE_END = 0.05;
 /** The width and height in pixels to which a frame is reduced to check whether it is empty. */
@@ -39,8 +40,11 @@ export const extractVideoFrameAt = (videoUrl: string, seconds: number) =>
 const findFrameIn = (video: HTMLVideoElement, seconds: number, height?: number) =>
   findFrame(frameTime(seconds, video.duration), async (time) => {
     const isThere = next(video, 'seeked');
+    const isShown = new Promise((done) => video.requestVideoFrameCallback(done));
     video.currentTime = time;
     await isThere;
+    // The event can come before the new picture. There is none if the same frame is shown again.
+    await Promise.race([isShown, pause(NEW_PICTURE_MS)]);
     return drawFrame(video, height);
   });
 
