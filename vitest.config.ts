@@ -11,6 +11,7 @@ const common = {
   env: { POSTHOG_API_KEY: '', POSTHOG_PROJECT_TOKEN: '' },
 };
 const journeys = findJourneys();
+const execArgv = ['--import', './tests/kit/own-environment.ts'];
 
 export default defineConfig({
   test: {
@@ -30,11 +31,12 @@ export default defineConfig({
         test: {
           ...common,
           name: 'programs',
+          execArgv,
           include: ['{server,shell,sandbox,scripts,tests}/**/*.test.{ts,tsx}'],
           exclude: ['**/node_modules/**', ...journeys],
         },
       },
-      { test: { ...common, name: 'journeys', include: journeys } },
+      { test: { ...common, name: 'journeys', execArgv, include: journeys } },
     ],
   },
 });

@@ -8,7 +8,10 @@ const bin = (name: string) => join(import.meta.dirname, '../node_modules', name)
 
 process.exitCode = await check(process.argv.slice(2));
 
-/** Runs all checks or, with arguments, only the tests that they name. */
+/**
+ * Runs all checks or, with arguments, only the tests that they name. It ends with the first kind of
+ * check that fails, so that the reason stands last.
+ */
 async function check(filters: string[]) {
   if (installMissingTools('browser', 'ffmpeg', 'downloads', 'display').length > 0) return 1;
   await buildWhenChanged();
@@ -19,10 +22,11 @@ async function check(filters: string[]) {
     runInBackground('Types', bin('typescript/bin/tsc'), '-p', '.'),
     runInBackground('Types of the page', bin('typescript/bin/tsc'), '-p', 'src'),
   ]);
+  if (!outcomes.every(Boolean)) return 1;
   const modules = await vitest('--project', '!journeys');
+  if (modules) return modules;
   // Each of these tests starts whole applications, so more at a time would only be slower.
-  const journeys = await vitest('--project', 'journeys', '--maxWorkers', '4');
-  return outcomes.every(Boolean) ? modules || journeys : 1;
+  return vitest('--project', 'journeys', '--maxWorkers', '4');
 }
 
 function vitest(...options: string[]) {
