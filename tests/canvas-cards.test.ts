@@ -122,6 +122,29 @@ test('the line above a running card says what the card says, in whole words', as
   }
 });
 
+test('the light over a card stays until the new picture is there, so that the old one never returns', async () => {
+  await open('states', '-500,-600,1');
+  const node = card('image-again');
+  const light = node.locator('[data-loader-style]');
+  await light.waitFor();
+  const arrival = Promise.withResolvers<void>();
+  await page.route(/again=1/, async (route) => {
+    await arrival.promise;
+    await route.continue();
+  });
+  await page.evaluate(`{
+    const { resultUrl } = canvas.getNode('image-done');
+    const patch = { status: 'success', resultUrl: resultUrl + '?again=1' };
+    canvas.edit({ kind: 'patch', id: 'image-again', patch });
+  }`);
+  await node.getByTestId('generation-loader').waitFor({ state: 'detached' });
+  expect(await light.count()).toBe(1);
+  arrival.resolve();
+  await light.waitFor({ state: 'detached' });
+  expect(await node.getByRole('img').getAttribute('src')).toContain('again=1');
+  await page.unrouteAll();
+});
+
 test('missing pictures are told above the card, or in its panel while that is open', async () => {
   await open('states', '-1080,40,1');
   await page.evaluate(`canvas.edit({

@@ -5,6 +5,7 @@ import { indexNodes } from '../../document/node-index.ts';
 import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
 import { useNodeField, useNodes } from '../../document/store.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
+import { ArrivingResult } from './ArrivingResult.tsx';
 import { CardBody } from './CardBody.tsx';
 import { useCardChrome } from './card-chrome.ts';
 import { GenerationFailure } from './GenerationFailure.tsx';
@@ -27,6 +28,8 @@ export function GeneratedContent({ id, inputs, results }: GeneratedContentProps)
   });
   const hasResult = hasMedia || (hasVariations && status !== 'error');
   const given = useGivenKind(id);
+  const [hasWorked, setHasWorked] = useState(false);
+  if (!hasWorked && (status === 'loading' || status === 'queued')) setHasWorked(true);
 
   const isActive = useCardChrome(id) === 'panel';
   const canShowInputs = isActive && status === 'success' && hasResult && !given;
@@ -37,6 +40,7 @@ export function GeneratedContent({ id, inputs, results }: GeneratedContentProps)
   return (
     <CardBody id={id}>
       {showsInputs ? inputs : results}
+      {hasWorked && <ArrivingResult id={id} />}
       {status === 'error' && hasResult && <GenerationFailure id={id} isOverPicture />}
       {given && <GivenBadge id={id} kind={given} />}
       {canShowInputs && (

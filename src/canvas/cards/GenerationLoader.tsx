@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
-import { type AppearanceSettings, useAppearance } from '../../ui/appearance.ts';
+import type { AppearanceSettings } from '../../ui/appearance.ts';
 import { Button } from '../../ui/button.tsx';
+import { LoaderLight } from './LoaderLight.tsx';
 import styles from './loader.module.css';
 
 interface GenerationLoaderProps {
@@ -27,40 +28,31 @@ export function GenerationLoader({
   loaderStyle,
   preview = false,
 }: GenerationLoaderProps) {
-  const chosenStyle = useAppearance('generationLoaderStyle');
-  const isOrbit = (loaderStyle ?? chosenStyle) === 'orbit-dots';
   const told = preview
     ? ({ 'aria-hidden': true } as const)
     : // While it is busy, screen readers don't read out each step, only the end.
       ({ role: 'status', 'aria-live': 'polite', 'aria-busy': true, 'aria-label': label } as const);
   return (
-    <div
-      {...told}
-      className={isOrbit ? styles.orbit : styles.beam}
-      data-testid="generation-loader"
-      data-loader-style={isOrbit ? 'orbit-dots' : 'pulse-beam'}
-    >
-      <div className={isOrbit ? undefined : styles.panel}>
-        <div className={styles.words}>
-          <span className={styles.label}>{label}</span>
-          {note ? (
-            <span className={styles.note}>{note}</span>
-          ) : (
-            prompt && <span className={styles.prompt}>“{prompt}”</span>
-          )}
-          {(children || onCancel) && (
-            <div className={styles.actions}>
-              {children}
-              {onCancel && (
-                <LoaderButton testId="generation-cancel" onPress={onCancel}>
-                  Cancel
-                </LoaderButton>
-              )}
-            </div>
-          )}
-        </div>
+    <LoaderLight {...told} loaderStyle={loaderStyle} data-testid="generation-loader">
+      <div className={styles.words}>
+        <span className={styles.label}>{label}</span>
+        {note ? (
+          <span className={styles.note}>{note}</span>
+        ) : (
+          prompt && <span className={styles.prompt}>“{prompt}”</span>
+        )}
+        {(children || onCancel) && (
+          <div className={styles.actions}>
+            {children}
+            {onCancel && (
+              <LoaderButton testId="generation-cancel" onPress={onCancel}>
+                Cancel
+              </LoaderButton>
+            )}
+          </div>
+        )}
       </div>
-    </div>
+    </LoaderLight>
   );
 }
 
