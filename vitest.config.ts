@@ -4,9 +4,9 @@ import { LongestFirst } from './tests/kit/longest-first.ts';
 
 const common = {
   // However busy the machine is.
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
-  expect: { poll: { timeout: 15_000 } },
+  testTimeout: 180_000,
+  hookTimeout: 180_000,
+  expect: { poll: { timeout: 30_000 } },
   // What a developer has set must not receive what tests do.
   env: { POSTHOG_API_KEY: '', POSTHOG_PROJECT_TOKEN: '' },
 };

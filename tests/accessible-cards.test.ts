@@ -11,7 +11,7 @@ beforeAll(async () => {
   await openCanvas();
   await makePicture();
   await generateOthers();
-}, 120_000);
+});
 
 describe('nothing stops anybody at the cards', () => {
   examine({

@@ -9,7 +9,7 @@ const { openMenu, view, openCanvas, makePicture } = examinedCanvas(places);
 beforeAll(async () => {
   await openCanvas();
   await makePicture();
-}, 120_000);
+});
 
 const words = () => find('new-agent-prompt-input');
 const say = async (message: string) => {

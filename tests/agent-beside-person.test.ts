@@ -13,7 +13,7 @@ beforeAll(async () => {
     initScript: `localStorage.setItem('apiProviders_status', '{"google":{"status":"valid"}}')`,
   });
   page = opened.page;
-}, 180_000);
+});
 afterAll(() => opened?.close());
 
 beforeEach(async () => {

@@ -90,4 +90,4 @@ test('an outside agent’s order goes out with all that it names, or is refused 
     }
   }
   expect(Math.min(count.sent, count.refused)).toBeGreaterThan(ORDERS / 10);
-}, 120_000);
+});

@@ -105,7 +105,7 @@ test('a project of the analytics service learns who works, and none of their wor
   const withAddress = events.filter((event) => JSON.stringify(event).includes('ada@example.com'));
   expect(new Set(withAddress.map(({ event }) => event))).toEqual(new Set(['$identify']));
   expect(events.map(({ event }) => event)).toContain('product.signed_in');
-}, 60_000);
+});
 
 test('the way of a newcomer is told step by step, and no step twice', async () => {
   await profile.remove();
@@ -141,7 +141,7 @@ test('the way of a newcomer is told step by step, and no step twice', async () =
       ]),
     10_000,
   );
-}, 90_000);
+});
 
 test('without a token nothing is loaded and nothing sent', async () => {
   application = await startApplication(profile);
@@ -150,4 +150,4 @@ test('without a token nothing is loaded and nothing sent', async () => {
   await window.waitForTimeout(1000);
   expect(await isSdkThere(window)).toBe(false);
   expect(requests).toEqual([]);
-}, 60_000);
+});

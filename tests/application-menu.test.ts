@@ -35,7 +35,7 @@ test('the shortcuts of the application menu save, start anew, and change theme a
   await expect.poll(size).toEqual([3840, 2160]);
   await window.keyboard.press('Control+Shift+0');
   await expect.poll(size).toEqual([1920, 1080]);
-}, 60_000);
+});
 
 test('a restart loads the window anew, with what was written a moment before', async () => {
   const { window } = running.application;
@@ -51,4 +51,4 @@ test('a restart loads the window anew, with what was written a moment before', a
   await expect
     .poll(() => window.getByTestId('node-prompt-input').inputValue())
     .toBe('A lake at dusk');
-}, 60_000);
+});

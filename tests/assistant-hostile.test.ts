@@ -42,7 +42,7 @@ test('an answer without measure is shown as it was written, and the window stays
   expect(Date.now() - begin).toBeLessThan(2000);
   await window.getByTestId('new-agent-new-conversation-button').click();
   await end.waitFor({ state: 'detached' });
-}, 120_000);
+});
 
 test('an answer loads no address, runs no script and opens no file', async () => {
   const { window } = running.application;
@@ -80,7 +80,7 @@ test('an answer loads no address, runs no script and opens no file', async () =>
   expect(loaded.filter((url) => /hostile|passwd|missing|customToken/.test(url))).toEqual([]);
   expect(window.url()).toContain('/dist/index.html');
   await window.getByTestId('canvas').waitFor();
-}, 120_000);
+});
 
 test('a foreign card and a model that obeys its instructions tell its author nothing without a click', async () => {
   const { window } = running.application;
@@ -117,4 +117,4 @@ test('a foreign card and a model that obeys its instructions tell its author not
   await cards.getByText('Thank you').waitFor();
   expect(site.asked).toContain(address('secret=1'));
   expect(site.asked).not.toContain(address('card'));
-}, 120_000);
+});

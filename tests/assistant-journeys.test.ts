@@ -61,7 +61,7 @@ test('a question about a document and a clip is answered from what is in them', 
   // They went along with the message.
   await expect.poll(() => answer().getByTestId('agent-attachment-card').count()).toBe(2);
   await expect.poll(() => cards.count()).toBe(2);
-}, 120_000);
+});
 
 test('a run goes on after the application was closed in its middle, and makes its picture once', async () => {
   const before = await boats();
@@ -80,7 +80,7 @@ test('a run goes on after the application was closed in its middle, and makes it
   await answer().getByText('Your picture is ready.').waitFor(PATIENCE);
   await expect.poll(() => find('canvas-node').count()).toBe(1);
   expect(await boats()).toBe(before + 1);
-}, 180_000);
+});
 
 test('a question waits for its answer while its person is signed out', async () => {
   const { window } = running.application;
@@ -100,7 +100,7 @@ test('a question waits for its answer while its person is signed out', async () 
   await find('new-agent-generation-approve').click();
   await answer().getByText('Your picture is ready.').waitFor(PATIENCE);
   expect(await boats()).toBe(before + 1);
-}, 180_000);
+});
 
 test('a conversation comes back as it was left: edited, with all its words and its last error', async () => {
   const reopen = async () => {
@@ -131,7 +131,7 @@ test('a conversation comes back as it was left: edited, with all its words and i
   await find('new-agent-error').waitFor(PATIENCE);
   await reopen();
   await find('new-agent-error').getByText('Managed model authorization failed').waitFor();
-}, 120_000);
+});
 
 const WEEK_MS = 7 * 24 * 60 * 60 * 1000;
 
@@ -193,7 +193,7 @@ test('a conversation from last week is found and continued by keys alone', async
   await running.application.window.keyboard.type('What did I ask? sandbox:recall');
   await press('Enter');
   await answer().getByText(`You began with: ${first}`).waitFor(PATIENCE);
-}, 180_000);
+});
 
 test('somebody dictates while an answer streams, and says it next', async () => {
   const { window } = running.application;
@@ -214,4 +214,4 @@ test('somebody dictates while an answer streams, and says it next', async () => 
   await find('new-agent-prompt-input').press('Enter');
   await answer().getByText('This is the sandbox, which records').waitFor();
   await expect.poll(() => window.getByText('Send a message to Morly').count()).toBe(1);
-}, 120_000);
+});

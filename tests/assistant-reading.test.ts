@@ -83,7 +83,7 @@ test('who is at the end stays there while an answer grows, and who reads above i
   await untilLonger();
   await expect.poll(distanceToEnd).toBeLessThan(60);
   await find('new-agent-cancel-run').click();
-}, 90_000);
+});
 
 test('what one folds and unfolds at the end stays under the hand', async () => {
   const { window } = running.application;
@@ -112,7 +112,7 @@ test('what one folds and unfolds at the end stays under the hand', async () => {
   await expect.poll(top).toBeLessThan(0);
   await window.setViewportSize({ width: 1024, height: 1200 });
   await expect.poll(top).toBeGreaterThan(100);
-}, 60_000);
+});
 
 /** The number of the first question that one sees whole, once the view has come to rest. */
 const QUESTION_IN_SIGHT = `(async () => {
@@ -149,7 +149,7 @@ test('a long conversation opens at its end, and its beginning is one key away', 
   await log().press('Home');
   await expect.poll(() => log().evaluate((view) => view.scrollTop)).toBe(0);
   await expect.poll(async () => (await question(1).boundingBox())!.y).toBeGreaterThan(0);
-}, 90_000);
+});
 
 const PASTE = `(text) => {
   const clipboardData = new DataTransfer();
@@ -182,4 +182,4 @@ test('a whole screenplay is pasted, taken back, and sent as it is', async () => 
   const said = log().locator('[data-scroll-anchor]').last();
   await said.getByText('Read this:').waitFor();
   await expect.poll(() => said.getByText('Read this:').textContent()).toBe(`Read this:${script}`);
-}, 60_000);
+});

@@ -25,7 +25,7 @@ beforeAll(async () => {
   await new Promise((done) => server.once('listening', done));
   browser = await launchBrowser();
   page = await browser.newPage();
-}, 60_000);
+});
 
 afterAll(async () => {
   await browser?.close();

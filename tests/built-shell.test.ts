@@ -19,7 +19,7 @@ beforeAll(async () => {
   const picture = sharp({ create: { width: 600, height: 300, channels: 3, background: 'teal' } });
   writeFileSync(join(profile.libraryDir, 'images/a.png'), await picture.png().toBuffer());
   startShell();
-}, 60_000);
+});
 afterAll(async () => {
   shell?.kill('SIGKILL');
   await profile?.remove();

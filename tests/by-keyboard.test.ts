@@ -146,4 +146,4 @@ test('somebody without a mouse signs up, makes a clip of a picture and keeps it'
   await press('Delete', 'Canvas');
   await expect.poll(() => cards.count()).toBe(3);
   await window.getByTestId('node-clip').waitFor();
-}, 180_000);
+});

@@ -16,7 +16,7 @@ beforeAll(async () => {
     initScript: COUNT_RENDERS,
   });
   page = opened.page;
-}, 180_000);
+});
 afterAll(() => opened?.close());
 
 /** Counts by component what React renders; `takeRenders()` gives the counts since the last time. */

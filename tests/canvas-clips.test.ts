@@ -15,7 +15,7 @@ beforeAll(async () => {
   });
   page = opened.page;
   await card('done').getByTestId('node-clip').waitFor();
-}, 180_000);
+});
 afterAll(() => opened?.close());
 beforeEach(async () => {
   await page.mouse.move(0, 0);

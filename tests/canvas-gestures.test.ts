@@ -17,7 +17,7 @@ beforeAll(async () => {
     viewport: { width: 1600, height: 900 },
   });
   page = opened.page;
-}, 180_000);
+});
 afterAll(() => opened?.close());
 beforeEach(() => opened.reset());
 

@@ -18,7 +18,7 @@ let page: Page;
 beforeAll(async () => {
   opened = await openCanvasPage('canvas=pictures&view=40,60,0.6');
   page = opened.page;
-}, 180_000);
+});
 afterAll(() => opened?.close());
 beforeEach(() => opened.reset());
 

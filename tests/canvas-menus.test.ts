@@ -13,7 +13,7 @@ let page: Page;
 beforeAll(async () => {
   opened = await openCanvasPage('canvas=empty&view=0,0,1');
   page = opened.page;
-}, 180_000);
+});
 afterAll(() => opened?.close());
 beforeEach(async () => {
   await opened.reset();

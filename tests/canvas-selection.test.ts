@@ -13,7 +13,7 @@ let page: Page;
 beforeAll(async () => {
   opened = await openCanvasPage('canvas=inputs&view=500,100,0.5');
   page = opened.page;
-}, 180_000);
+});
 afterAll(() => opened?.close());
 beforeEach(() => opened.reset());
 

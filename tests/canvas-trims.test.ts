@@ -15,7 +15,7 @@ beforeAll(async () => {
     viewport: { width: 1440, height: 900 },
   });
   page = opened.page;
-}, 180_000);
+});
 afterAll(() => opened?.close());
 
 const sound = () => page.locator('[data-node-id="whole-sound"]');
@@ -53,7 +53,7 @@ test('a range is set and heard by keys alone, and Escape leaves it as it was', a
     'canvas.getNode("whole-sound")',
   );
   expect([trimStart, trimEnd]).toEqual([0, 6]);
-}, 60_000);
+});
 
 test('the part of a clip is chosen on pictures of it', async () => {
   await opened.open('canvas=trims&view=-380,100,1');
@@ -64,7 +64,7 @@ test('the part of a clip is chosen on pictures of it', async () => {
   const pictures = await frames.evaluateAll((all: { src?: string }[]) => all.map(({ src }) => src));
   expect(new Set(pictures).size).toBe(9);
   expect(await findBarriers(page)).toEqual([]);
-}, 60_000);
+});
 
 test('a recording that doesn’t say how long it is can be cut as well', async () => {
   const folder = temporaryFolder('recorded');
@@ -76,4 +76,4 @@ test('a recording that doesn’t say how long it is can be cut as well', async (
     `loadVideoFrames().then(({ measureLength }) => measureLength('data:video/webm;base64,${take}'))`,
   );
   expect(await length).toBeCloseTo(3, 0);
-}, 60_000);
+});

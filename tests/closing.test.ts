@@ -56,7 +56,7 @@ test('who closes over a picture that is being made can finish it first', async (
   running.application = await startApplication(running.profile);
   await running.application.window.getByRole('img', { name: 'Generated' }).waitFor();
   expect(await submissions(running.profile, 'A slow fox')).toBe(1);
-}, 120_000);
+});
 
 test('who closes while a file is on its way can wait for it', async () => {
   const { window, process } = running.application;
@@ -80,7 +80,7 @@ test('who closes while a file is on its way can wait for it', async () => {
   await ended;
   running.application = await startApplication(running.profile);
   await running.application.window.getByRole('img', { name: 'Uploaded' }).waitFor();
-}, 120_000);
+});
 
 test('who closes while a picture is edited can accept it first', async () => {
   const { window, process } = running.application;
@@ -102,7 +102,7 @@ test('who closes while a picture is edited can accept it first', async () => {
   await ended;
   running.application = await startApplication(running.profile);
   await expect.poll(() => running.application.window.getByTestId('canvas-node').count()).toBe(2);
-}, 120_000);
+});
 
 test('a page that has crashed holds nothing back', async () => {
   const { window, process, log } = running.application;

@@ -11,7 +11,7 @@ beforeAll(async () => {
   server = await serveCoachmarkPage();
   browser = await launchBrowser();
   page = await browser.newPage({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' });
-}, 180_000);
+});
 beforeEach(async () => {
   await page.goto(server.url);
 });

@@ -49,7 +49,7 @@ test('the window loads its own media and the library, and nothing that a project
   expect(
     refusals.filter((text) => text.includes("Connecting to 'https://example.com/'")),
   ).toHaveLength(1);
-}, 90_000);
+});
 
 test('the page in development lives with the same policy', async () => {
   const profile = await createProfile();
@@ -73,4 +73,4 @@ test('the page in development lives with the same policy', async () => {
   expect(refusals).toEqual([]);
   expect(await load(page, '/node-library/runner.webp')).toBe('loaded');
   for (const url of FOREIGN) expect([url, await load(page, url)]).toEqual([url, 'refused']);
-}, 90_000);
+});

@@ -19,7 +19,7 @@ beforeEach(async () => {
   profile = await createProfile();
   profile.env.MORLAVEX_SANDBOX_DIALOGS = join(profile.folder, 'dialogs');
   application = await startApplication(profile);
-}, 30_000);
+});
 afterEach(async () => {
   await application?.stop('SIGKILL');
   await profile.remove();

@@ -18,7 +18,7 @@ beforeAll(async () => {
     await find(`api-provider-connection-${provider}`).getByText('Connected').waitFor(PATIENCE);
   }
   await find('api-provider-close').click();
-}, 120_000);
+});
 
 const find = (testId: string) => running.application.window.getByTestId(testId);
 
@@ -47,7 +47,7 @@ test('a draft of somebody’s own provider becomes the final film, or moves a ch
     .getByText(/requires a character image/)
     .waitFor();
   await expect.poll(() => window.getByText('Character Image', { exact: true }).count()).toBe(1);
-}, 120_000);
+});
 
 test('a sound of this computer leads to a clip whose model listens to it', async () => {
   const river = join(temporaryFolder('sounds'), 'river.flac');
@@ -61,7 +61,7 @@ test('a sound of this computer leads to a clip whose model listens to it', async
   await find('node-connector-right').last().click();
   await find('context-menu-item-video-node').click();
   await find('node-model-picker').getByText('Seedance 2.5').waitFor();
-}, 60_000);
+});
 
 test('a draft of Runware becomes the final film', async () => {
   await orderDraft('runware', { x: 1220, y: 250 });
@@ -71,4 +71,4 @@ test('a draft of Runware becomes the final film', async () => {
   const sent = async () =>
     (await running.providers.requests('POST /runware/v1')).map(({ notes }) => notes.task.inputs);
   await expect.poll(sent, PATIENCE).toContainEqual({ draftCache: expect.any(String) });
-}, 120_000);
+});

@@ -26,7 +26,7 @@ beforeAll(async () => {
     hasTouch: true,
   });
   await page.goto(server.url);
-}, 120_000);
+});
 
 afterAll(async () => {
   await browser?.close();
@@ -251,7 +251,7 @@ test('a pen draws by its pressure, and a finger draws until a second one moves t
   expect(await page.evaluate('editor.view.getState().zoomPercent')).toBeGreaterThan(100);
   await press('undo', 'undo');
   expect(await count('stroke')).toBe(0);
-}, 60_000);
+});
 
 test('a text is written, moved, changed and deleted by keys alone, each a step to undo', async () => {
   await openEditor();
@@ -286,7 +286,7 @@ test('a text is written, moved, changed and deleted by keys alone, each a step t
   expect(await objects()).toEqual([written]);
   await key('Control+z');
   expect(await objects()).toEqual([]);
-}, 60_000);
+});
 
 test('the tools of the hand are led by keys as well', async () => {
   await openEditor();
@@ -367,7 +367,7 @@ test('the tools of the hand are led by keys as well', async () => {
   await key('Enter');
   await lead('Up');
   expect(await count('pixel-erase')).toBe(1);
-}, 60_000);
+});
 
 test('a text takes on a colour while it is picked, in one step, and is written anew by a click', async () => {
   await openEditor();
@@ -390,7 +390,7 @@ test('a text takes on a colour while it is picked, in one step, and is written a
   await press('doodle-text-size-large');
   await key('Escape');
   expect(await objects()).toMatchObject([{ text: 'Lake', size: 'medium' }]);
-}, 60_000);
+});
 
 test('the vector eraser takes whole strokes, once it is lifted', async () => {
   await openEditor();
@@ -409,4 +409,4 @@ test('the vector eraser takes whole strokes, once it is lifted', async () => {
   await expect.poll(() => count('object')).toBe(0);
   await press('undo', 'undo');
   expect(await count('stroke')).toBe(2);
-}, 60_000);
+});

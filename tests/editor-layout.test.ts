@@ -10,7 +10,7 @@ const press = async (...names: string[]) => {
 
 beforeAll(async () => {
   opened = await openEditorPage({ reducedMotion: 'reduce' });
-}, 180_000);
+});
 afterAll(() => opened?.close());
 
 beforeEach(async () => {
@@ -103,4 +103,4 @@ test('what is done to a selection can be pressed, however small it is and wherev
     }
     await find('doodle-selection-move-surface').click({ trial: true });
   }
-}, 60_000);
+});

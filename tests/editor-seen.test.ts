@@ -17,7 +17,7 @@ beforeAll(async () => {
       opacity: 0 !important;
     }`,
   });
-}, 180_000);
+});
 afterAll(() => editor?.close());
 
 /** Soft colours in large fields. */

@@ -58,7 +58,7 @@ test('a clip that was under way when the application was killed arrives, and is 
   running.application = await startApplication(running.profile);
   await find('node-clip').waitFor(PATIENCE);
   expect(await submissions(running.profile, 'A slow river')).toBe(1);
-}, 180_000);
+});
 
 test('two pictures become the start and the end of a clip, which others go on from', async () => {
   const { window } = running.application;
@@ -101,4 +101,4 @@ test('two pictures become the start and the end of a clip, which others go on fr
   await find('node-connector-right').last().click();
   await find('context-menu-item-freeze-frame').click();
   await window.getByRole('img', { name: 'Freeze frame' }).waitFor(PATIENCE);
-}, 120_000);
+});

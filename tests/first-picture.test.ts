@@ -26,7 +26,7 @@ test('somebody signs up, describes a picture, sees it, and finds it again', asyn
   running.application = await startApplication(running.profile);
   await running.application.window.getByRole('img', { name: 'Generated' }).waitFor();
   expect(await submissions(running.profile, 'A fox in the snow')).toBe(1);
-}, 120_000);
+});
 
 test('a text and a picture make the next one, in four variations of which one fails', async () => {
   const { window } = running.application;
@@ -75,7 +75,7 @@ test('a text and a picture make the next one, in four variations of which one fa
   await expect
     .poll(() => nodes.last().getByTestId('node-result-counter').textContent())
     .toBe('1 / 3');
-}, 120_000);
+});
 
 test('a picture that was under way when the application was killed tells so', async () => {
   const { window } = running.application;
@@ -95,7 +95,7 @@ test('a picture that was under way when the application was killed tells so', as
   const failure = running.application.window.getByTestId('node-failure');
   await failure.getByText('Morlavex stopped before the model service answered.').waitFor();
   expect(await submissions(running.profile, 'A slow fox')).toBe(1);
-}, 120_000);
+});
 
 const PATIENCE = { timeout: 30_000 };
 const find = (testId: string) => running.application.window.getByTestId(testId);
@@ -129,7 +129,7 @@ test('a prompt is written anew, follows its model, and can be taken back', async
   for (const _ of ['the words', 'the model', 'the words']) await window.keyboard.press('Control+z');
   await find('canvas-node').click();
   await expect.poll(() => prompt.inputValue(), PATIENCE).toBe('A fox in the snow');
-}, 120_000);
+});
 
 test('words that are being rewritten are waited for, also by whoever goes to another project', async () => {
   const { application, profile } = running;
@@ -156,4 +156,4 @@ test('words that are being rewritten are waited for, also by whoever goes to ano
   await comeBack();
   await application.window.getByRole('img', { name: 'Generated' }).waitFor(PATIENCE);
   expect(await submissions(profile, 'A cat at noon')).toBe(0);
-}, 60_000);
+});

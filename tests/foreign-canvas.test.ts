@@ -9,7 +9,7 @@ import { makeNode } from './kit/make-node.ts';
 let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 beforeAll(async () => {
   opened = await openCanvasPage('canvas=empty', { viewport: { width: 1400, height: 1000 } });
-}, 180_000);
+});
 afterAll(() => opened?.close());
 
 /** Brings every node into sight and selects it, so that its panel opens too. */
@@ -36,7 +36,7 @@ test('a project full of nonsense opens, and shows every card and its panel', asy
   await page.evaluate((sent) => (globalThis as never as CanvasWindow).canvas.open(sent), project);
   expect(await page.evaluate(visitNodes)).toEqual([]);
   expect(troubles).toEqual([]);
-}, 120_000);
+});
 
 test('a project that fails the window at every start leaves a way to an empty canvas', async () => {
   const profile = await createProfile({ isSignedIn: true });
@@ -61,7 +61,7 @@ test('a project that fails the window at every start leaves a way to an empty ca
   await Promise.all([window.waitForEvent('load'), window.getByTestId('reload-window').click()]);
   await wayOut.click();
   await window.getByTestId('empty-hint').waitFor();
-}, 90_000);
+});
 
 interface CanvasWindow {
   canvas: { open(document: unknown): void };

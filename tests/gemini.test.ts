@@ -154,7 +154,7 @@ test('a video is made, and extended and edited without sending it again', async 
     ],
     generation_config: { video_config: { task: 'edit' } },
   });
-}, 60_000);
+});
 
 test('no more of a reference is sent than Google takes', async () => {
   const long = join(createGenerationBench().libraryDir, 'long.mp4');
@@ -164,7 +164,7 @@ test('no more of a reference is sent than Google takes', async () => {
   const referenceVideos = [dataUrl('video/mp4', readFileSync(long))];
   const made = await generateGeminiOmniVideo({ ...request, referenceVideos });
   expect(made).toMatchObject({ media: { url: expect.any(String) } });
-}, 60_000);
+});
 
 const operation = { name: 'models/veo/operations/a' };
 

@@ -12,7 +12,7 @@ const dial = (id: string) => labelOf(`adjustment-${id}`);
 beforeAll(async () => {
   opened = await openEditorPage({ reducedMotion: 'reduce' });
   page = opened.page;
-}, 180_000);
+});
 afterAll(() => opened?.close());
 
 beforeEach(async () => {

@@ -105,7 +105,7 @@ test('a generated picture is enlarged, taken back, cut out and saved for good', 
   await window.getByTestId('topbar-save-state').getByText('Saved').waitFor();
   await restart();
   await expect.poll(source, PATIENCE).toContain(saved?.id);
-}, 120_000);
+});
 
 test('a refused extension costs nothing, and one that came is there after the editor was killed', async () => {
   const { window } = running.application;
@@ -143,7 +143,7 @@ test('a refused extension costs nothing, and one that came is there after the ed
 
   expect(await count('cloud', RESERVE)).toBe(2);
   expect(await count('cloud', RELEASE)).toBe(1);
-}, 120_000);
+});
 
 test('an edit whose application was killed before the answer costs one use when it is ordered again', async () => {
   const resultUrl = picturePath('lake', 600, 400);
@@ -169,7 +169,7 @@ test('an edit whose application was killed before the answer costs one use when 
   expect(await count('cloud', RELEASE)).toBe(1);
   await find('accept').click();
   await find('modal').waitFor({ state: 'detached' });
-}, 120_000);
+});
 
 test('an upscaled picture keeps its full size, also without its background, and an extended one its shape', async () => {
   const { window } = running.application;
@@ -194,4 +194,4 @@ test('an upscaled picture keeps its full size, also without its background, and 
   const { width, height } = await edit('outpaint', 'outpaint');
   expect(width).toBeGreaterThan(1000);
   expect(width / height).toBeCloseTo(16 / 9, 1);
-}, 120_000);
+});

@@ -134,7 +134,7 @@ test('a picture is cropped and straightened, each step taken back and done again
   await find('cancel-discard').click();
   await find('modal').waitFor({ state: 'detached' });
   await expect.poll(() => window.getByTestId('canvas-node').count()).toBe(1);
-}, 120_000);
+});
 
 test('a picture is straightened, cropped, warmed up and named, over the old one and beside it', async () => {
   await openLake();
@@ -172,7 +172,7 @@ test('a picture is straightened, cropped, warmed up and named, over the old one 
     return channels[0]!.mean - channels[2]!.mean;
   };
   expect(await warmth(over!)).toBeGreaterThan((await warmth(lake)) + 10);
-}, 120_000);
+});
 
 test('the same is done by keys alone, which go on from what can be pressed no more', async () => {
   const { window } = running.application;
@@ -230,7 +230,7 @@ test('the same is done by keys alone, which go on from what can be pressed no mo
   await hear('2 nodes selected');
   await expect.poll(focused).toBe('canvas-node');
   expect(await cards().count()).toBe(3);
-}, 120_000);
+});
 
 test('an extended picture is edited on, and each step can be taken back', async () => {
   await openLake();
@@ -265,7 +265,7 @@ test('an extended picture is edited on, and each step can be taken back', async 
     (await pictures()).map((picture) => picture.metadata()),
   );
   expect(width / height).toBeCloseTo(9 / 16, 2);
-}, 120_000);
+});
 
 test('what is left around a cut-out person is erased as finely as it is seen', async () => {
   const { window } = running.application;
@@ -301,7 +301,7 @@ test('what is left around a cut-out person is erased as finely as it is seen', a
   // Twenty pixels of the window, where three show what one showed at first.
   const expected = (20 / 3) * (info.width / shownWidth);
   expect(Math.abs(erased - expected)).toBeLessThanOrEqual(1.5);
-}, 120_000);
+});
 
 test('an edit outlasts a session that ends meanwhile, for the person who began it', async () => {
   const { window } = running.application;
@@ -334,4 +334,4 @@ test('an edit outlasts a session that ends meanwhile, for the person who began i
   await signUp(window, 'bob@example.com');
   await find('modal').waitFor({ state: 'detached' });
   await expect.poll(() => cards().count()).toBe(0);
-}, 120_000);
+});

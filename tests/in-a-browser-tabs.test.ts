@@ -166,7 +166,7 @@ test('two tabs lose no word, order nothing twice, and each opens its own project
   await comeToFront(page);
   await expect.poll(() => page.getByTestId('canvas-node-card').count()).toBe(3);
   await page.evaluate(EMPTY_STORAGE);
-}, 180_000);
+});
 
 test('what one tab is still making is not ordered by another', async () => {
   const { page } = served;
@@ -186,7 +186,7 @@ test('what one tab is still making is not ordered by another', async () => {
   await picture(page).waitFor();
   await picture(second).waitFor();
   expect(await submissions(served.profile, 'A slow heron')).toBe(1);
-}, 120_000);
+});
 
 test('each tab keeps its own waiting orders, and takes over those of a closed one', async () => {
   const { page } = served;
@@ -229,7 +229,7 @@ test('each tab keeps its own waiting orders, and takes over those of a closed on
   await second.getByTestId('queue-generate-button').click();
   await expect.poll(() => picture(second).count()).toBe(2);
   for (const prompt of prompts) expect(await submissions(served.profile, prompt)).toBe(1);
-}, 120_000);
+});
 
 test('a picture that is being made outlasts what another tab saves meanwhile', async () => {
   const { page } = served;
@@ -253,7 +253,7 @@ test('a picture that is being made outlasts what another tab saves meanwhile', a
   await picture(second).waitFor();
   expect(await page.getByTestId('save-trouble').count()).toBe(0);
   expect(await submissions(served.profile, 'A calm heron')).toBe(1);
-}, 120_000);
+});
 
 test('who wants to load a newer build and then stays for a picture goes on working', async () => {
   const { page } = served;
@@ -278,4 +278,4 @@ test('who wants to load a newer build and then stays for a picture goes on worki
   await page.getByTestId('context-menu-item-image').click();
   await expect.poll(() => page.getByTestId('canvas-node-card').count()).toBe(2);
   expect(await submissions(served.profile, 'A slow fox')).toBe(1);
-}, 120_000);
+});

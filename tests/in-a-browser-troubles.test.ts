@@ -55,7 +55,7 @@ test('what one tab could not save outlasts its reload, whatever the other tab do
   for (const text of ['My lantern', 'Three lanterns']) {
     expect(files.filter((file) => file.includes(text))).toHaveLength(1);
   }
-}, 120_000);
+});
 
 test('a queue that two tabs see is ordered once', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -85,7 +85,7 @@ test('a queue that two tabs see is ordered once', async () => {
     await expect.poll(() => pictures.count(), { timeout: 60_000 }).toBe(8);
   }
   expect(await submissions(served.profile, 'A heron')).toBe(8);
-}, 180_000);
+});
 
 /** A browser that lets nobody read its clipboard, and counts who wants to. */
 const CLOSED_CLIPBOARD = `
@@ -121,7 +121,7 @@ test('words are pasted by keys without leave, and pictures come down as files', 
   await picture.click({ button: 'right' });
   await page.getByTestId('context-menu-item-save-to-device').click();
   expect((await coming).suggestedFilename()).toMatch(/\.(png|jpg)$/);
-}, 120_000);
+});
 
 test('what needs the desktop application says so, and what does not is there', async () => {
   const { page } = served;
@@ -140,7 +140,7 @@ test('what needs the desktop application says so, and what does not is there', a
   await page.getByLabel('Cookie browser').selectOption('auto');
   expect((await chosen).status()).toBe(200);
   await page.keyboard.press('Escape');
-}, 120_000);
+});
 
 async function placePicture(page: Page, prompt: string) {
   await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
@@ -161,7 +161,7 @@ test('without a network the page says what did not happen, and saves once there 
   await page.context().setOffline(false);
   await saved(page).waitFor();
   await expect.poll(() => unsaved.count()).toBe(0);
-}, 120_000);
+});
 
 test('an order with an own key outlasts its connection, and goes out once', async () => {
   const { page } = served;
@@ -181,4 +181,4 @@ test('an order with an own key outlasts its connection, and goes out once', asyn
   await page.getByTestId('node-generate-button').click();
   await page.getByRole('img', { name: 'Generated' }).waitFor();
   expect(await providers.requests('POST /openai/v1/images/generations')).toHaveLength(1);
-}, 120_000);
+});

@@ -37,7 +37,7 @@ test('projects are kept by the backend, and the last words of a page that goes b
   await page.reload();
   await page.getByTestId('canvas-node-card').click();
   await expect.poll(() => prompt.inputValue()).toBe('Two lanterns');
-}, 120_000);
+});
 
 test('a browser without the key shows nothing of the application until somebody enters it', async () => {
   const page = await openPage();
@@ -104,7 +104,7 @@ test('a managed model draws once, however often the page is loaded anew', async 
   expect(await submissions(served.profile, 'A late fox')).toBe(1);
   const stored = await page.evaluate<string>('JSON.stringify({ ...localStorage })');
   expect(stored).not.toContain('sk-sandbox');
-}, 120_000);
+});
 
 test('a tool of the image editor is paid for once, and given back when it fails or its page goes', async () => {
   const { page } = served;
@@ -147,7 +147,7 @@ test('a tool of the image editor is paid for once, and given back when it fails 
   await expect.poll(result).toMatch(/^Crisp upscale\./);
   await find('cancel').click();
   await find('cancel-discard').click();
-}, 120_000);
+});
 
 const comeBack = (page: Page) => page.evaluate('window.dispatchEvent(new Event("focus"))');
 
@@ -173,4 +173,4 @@ test('the page tells of a newer build once, and loads it', async () => {
   await page.locator('link[href*=index-newer]').waitFor({ state: 'attached' });
   await page.getByTestId('canvas').waitFor();
   await expect.poll(() => notice.count()).toBe(0);
-}, 120_000);
+});

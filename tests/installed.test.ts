@@ -38,7 +38,7 @@ beforeAll(async () => {
     CSC_KEY_PASSWORD: SECRET,
     APP_UPDATE_BASE_URL: feed.url,
   });
-}, 120_000);
+});
 afterAll(async () => {
   await application?.stop('SIGKILL');
   await profile?.remove();

@@ -63,7 +63,7 @@ test('a killed window comes back with its words, and asks again what it had aske
   await trouble().waitFor({ state: 'detached' });
   expect(projectFiles()).toHaveLength(2);
   expect(JSON.parse(readFileSync(join(workflows(), name), 'utf8'))).toEqual(theirs);
-}, 120_000);
+});
 
 test('what was written just before the window closed is there again, as is what a browser made since', async () => {
   await describe('A fox in the snow');
@@ -87,7 +87,7 @@ test('what was written just before the window closed is there again, as is what 
   await window.getByTestId('alert').getByText('changed elsewhere meanwhile').waitFor();
   await window.getByRole('img', { name: 'Generated' }).waitFor();
   expect(await submissions(running.profile, 'A fox in the snow')).toBe(0);
-}, 120_000);
+});
 
 test('a damaged project says so in the list, which fills up again after deletions', async () => {
   const { window } = running.application;
@@ -111,7 +111,7 @@ test('a damaged project says so in the list, which fills up again after deletion
   await damaged.getByTitle('Project 9').click();
   await window.getByTestId('alert').getByText('The file of this project is damaged').waitFor();
   expect(projectFiles()).toContain('9.json');
-}, 120_000);
+});
 
 test('a library that can’t be read isn’t shown as an empty one', async () => {
   const { window } = running.application;
@@ -140,7 +140,7 @@ test('a library that can’t be read isn’t shown as an empty one', async () =>
   await window.getByTestId('history-items').getByTestId('read-list-again').click();
   await window.getByText('No images found').waitFor();
   await window.getByTestId('history-close').click();
-}, 120_000);
+});
 
 test('a library that was moved away is not begun anew: words and a paid picture wait for it', async () => {
   const { application, profile } = running;
@@ -187,4 +187,4 @@ test('a library that was moved away is not begun anew: words and a paid picture 
   rmSync(workflows());
   renameSync(`${workflows()}-away`, workflows());
   await window.keyboard.press('Escape');
-}, 120_000);
+});

@@ -14,7 +14,7 @@ beforeAll(async () => {
   browser = await launchBrowser();
   page = await browser.newPage({ viewport: { width: 800, height: 800 }, reducedMotion: 'reduce' });
   await page.goto(server.url);
-}, 180_000);
+});
 afterAll(async () => {
   await browser?.close();
   server?.close();

@@ -127,7 +127,7 @@ test('an own key is checked, kept and used for a picture and a clip, then remove
   });
   expect(await ask('delete-keys', { providerId: 'fal' })).toEqual({ success: true });
   expect(await ask('key-status')).toMatchObject({ fal: { hasKeys: false } });
-}, 60_000);
+});
 
 test('an xAI account is connected through its page, and disconnected', async () => {
   const { authUrl } = await ask('xai-sign-in-start');

@@ -77,7 +77,7 @@ test('a pasted link shows what is behind it, and its picture becomes a clip', as
   await find('node-generate-button').click();
   await find('node-clip').waitFor(PATIENCE);
   expect(await submissions(running.profile, 'The lanterns drift away')).toBe(1);
-}, 90_000);
+});
 
 test('a site that wants a login says so, and gives its clip after that', async () => {
   const { window } = running.application;
@@ -101,7 +101,7 @@ test('a site that wants a login says so, and gives its clip after that', async (
   await find('node-generate-button').click();
   await find('node-clip').waitFor(PATIENCE);
   await expect.poll(() => find('canvas-node').count()).toBe(1);
-}, 90_000);
+});
 
 test('a link that is dragged out of a browser becomes a card', async () => {
   const { window } = running.application;
@@ -113,4 +113,4 @@ test('a link that is dragged out of a browser becomes a card', async () => {
     surface.dispatchEvent(new DragEvent('drop', { ...place, dataTransfer }));
   }`);
   await find('link-node-content').getByText('The festival').waitFor(PATIENCE);
-}, 60_000);
+});

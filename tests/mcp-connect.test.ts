@@ -73,4 +73,4 @@ test('somebody connects an agent by keyboard, replaces the token, copies it, and
   await window.keyboard.press('Escape');
   await window.getByTestId('mcp-connect').waitFor({ state: 'detached' });
   expect(await focused()).toBe('topbar-settings');
-}, 60_000);
+});

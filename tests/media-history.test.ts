@@ -23,7 +23,7 @@ test('more assets than their panel has room for lie in rows, not over one anothe
   expect(below!.y).toBeGreaterThan(first!.y + first!.height);
   await find('asset-library-close').click();
   await find('asset-library-panel').waitFor({ state: 'detached' });
-}, 120_000);
+});
 
 test('what the library holds is looked through, brought back onto the canvas and deleted', async () => {
   const folders = mediaFoldersOf(running.profile.libraryDir);
@@ -99,7 +99,7 @@ test('what the library holds is looked through, brought back onto the canvas and
   await expect.poll(() => find('history-panel').getAttribute('data-leaving')).toBeNull();
   await find('canvas-background').click({ position });
   await find('history-panel').waitFor({ state: 'detached' });
-}, 120_000);
+});
 
 test('whoever deletes a picture hears that a card has it', async () => {
   await running.application.window.keyboard.press('Control+a');
@@ -115,4 +115,4 @@ test('whoever deletes a picture hears that a card has it', async () => {
   await find('history-item').first().hover();
   await find('history-delete').first().click();
   await find('history-delete-question').getByText('1 node shows it on this canvas').waitFor();
-}, 120_000);
+});

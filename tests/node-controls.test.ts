@@ -15,7 +15,7 @@ beforeAll(async () => {
     initScript: `localStorage.setItem('apiProviders_status', '{"fal":{"status":"valid"}}')`,
   });
   page = opened.page;
-}, 180_000);
+});
 afterAll(() => opened?.close());
 
 const select = (id: string) => page.evaluate((nodeId) => canvas.select([nodeId]), id);

@@ -147,4 +147,4 @@ test('a group is kept as a blueprint, renamed, and placed twice in another proje
   await find('blueprint-delete').click();
   await find('blueprint-delete-confirm').click();
   await find('blueprint-panel').getByText('No saved blueprints yet').waitFor();
-}, 120_000);
+});

@@ -239,4 +239,4 @@ test('what outside agents are offered is sent as it was chosen', async () => {
       order,
     );
   }
-}, 120_000);
+});

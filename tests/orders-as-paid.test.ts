@@ -94,7 +94,7 @@ test('somebody connects a provider by keyboard, draws with it, and disconnects i
   const kept = await window.evaluate(() => JSON.stringify(Object.entries(localStorage)));
   expect(kept + running.application.log()).not.toContain(KEY);
   await window.getByTestId('api-provider-close').click();
-}, 60_000);
+});
 
 test('what is generated together costs only what was chosen, on the account that was chosen', async () => {
   const { window } = running.application;
@@ -142,7 +142,7 @@ test('what is generated together costs only what was chosen, on the account that
   await expect.poll(() => failures.count()).toBe(0);
   await generateAll();
   await expect.poll(() => ordersOf(ROUTE)).toBe(6);
-}, 120_000);
+});
 
 test('a shape that a reference changes is told where one presses Generate', async () => {
   await addPicture('A fox', 420);
@@ -166,4 +166,4 @@ test('a shape that a reference changes is told where one presses Generate', asyn
   await find('node-model-notice')
     .getByText('Image doesn’t take the aspect ratio 21:9 here. It is 16:9 now.')
     .waitFor();
-}, 120_000);
+});

@@ -97,7 +97,7 @@ test('agents find the canvas again after a crash of the process that they talk t
   expect(
     await newest('deleteNodes', { workflowId, targets: [{ clientRef: 'boat' }] }),
   ).toMatchObject({ ok: true });
-}, 120_000);
+});
 
 test('an agent makes a film on the canvas on which a person and the assistant work', async () => {
   const { window } = running.application;

@@ -97,7 +97,7 @@ beforeAll(async () => {
   const signUp = `${cloud.url}/identitytoolkit.googleapis.com/v1/accounts:signUp`;
   idToken = (await post(signUp, { email: 'ada@example.com', password: 'secret' })).idToken!;
   await signIn();
-}, 30_000);
+});
 afterEach(() => {
   vi.unstubAllEnvs();
   return fetch(`${cloud.url}/sandbox/faults`, { method: 'DELETE' });

@@ -89,7 +89,7 @@ test('projects are renamed, opened again and deleted, and signing out loses noth
   await window.getByText('No recent projects').waitFor();
   await title.getByText('Untitled Canvas').waitFor();
   await window.keyboard.press('Escape');
-}, 120_000);
+});
 
 test('a text and the picture made from it are copied into another project', async () => {
   const { window } = running.application;
@@ -131,7 +131,7 @@ test('a text and the picture made from it are copied into another project', asyn
     .poll(() => window.getByTestId('text-node-input').inputValue())
     .toBe('A fox < a wolf');
   await expect.poll(() => window.getByTestId('connection-edge').count()).toBe(1);
-}, 120_000);
+});
 
 test('what other programs copied becomes nodes, and a picture a file again', async () => {
   const { window } = running.application;
@@ -170,4 +170,4 @@ test('what other programs copied becomes nodes, and a picture a file again', asy
   await window.getByTestId('alert').getByText(`Saved as ${filePath}`).waitFor();
   const { width, height } = await sharp(filePath).metadata();
   expect([width, height]).toEqual([320, 180]);
-}, 60_000);
+});

@@ -18,7 +18,7 @@ beforeAll(async () => {
       showComposer(${JSON.stringify(attachments)}))`,
   );
   await page.getByPlaceholder('Write a message').waitFor();
-}, 180_000);
+});
 afterAll(() => opened?.close());
 
 test('the field of a composer grows with its text, scrolls, and shrinks again', async () => {

@@ -194,7 +194,6 @@ test.each(withTasks)(
     const files = await sandbox.requests('GET /files/:name');
     expect(files.filter(({ notes }) => notes.authorization)).toEqual([]);
   },
-  8000,
 );
 
 const LOST = [

@@ -99,7 +99,7 @@ test('of ten pictures two are cancelled and one is refused; the others are made,
   await find('node-try-again').click();
   await expect.poll(() => pictures.count(), PATIENCE).toBe(9);
   expect(await received()).toBe(10);
-}, 180_000);
+});
 
 test('a picture that is only put into the queue says what starts it, and starts from its card', async () => {
   const made = await received();
@@ -111,7 +111,7 @@ test('a picture that is only put into the queue says what starts it, and starts 
   await find('queue-wait-start').click();
   await expect.poll(received, PATIENCE).toBe(made + 1);
   await find('generation-loader').waitFor({ state: 'detached' });
-}, 60_000);
+});
 
 test('what waits while another project is open says so, and goes on when it is open again', async () => {
   const { window } = running.application;
@@ -134,7 +134,7 @@ test('what waits while another project is open says so, and goes on when it is o
   await find('topbar-projects').click();
   await find('project-row').getByRole('button').first().click();
   await expect.poll(received, PATIENCE).toBe(made + 10);
-}, 120_000);
+});
 
 test('a queue that was killed goes on: what was sent is not sent again, the rest gets its turn', async () => {
   const { window } = running.application;
@@ -178,4 +178,4 @@ test('a queue that was killed goes on: what was sent is not sent again, the rest
   await running.application.window.keyboard.press('Escape');
   const told = find('node-failure').filter({ hasText: 'may have been charged' });
   await expect.poll(() => told.count(), { timeout: 20_000 }).toBe(5);
-}, 90_000);
+});

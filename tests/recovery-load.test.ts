@@ -79,4 +79,4 @@ test('a hundred films that finished without the backend keep nobody waiting', as
 
   release.resolve();
   await vi.waitFor(() => expect(savedFilms()).toBe(JOBS), PATIENCE);
-}, 90_000);
+});

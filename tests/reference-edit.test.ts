@@ -100,7 +100,7 @@ test('a style is changed in words and picture, and saved for all of its cards', 
   await edit();
   await expect.poll(() => find('node-prompt-input').inputValue()).toBe('Oil on canvas');
   expect(await sourceOf(card)).toBe(after);
-}, 120_000);
+});
 
 test('a new picture outlasts another project and the loss of its asset', async () => {
   const { window, log } = running.application;
@@ -145,4 +145,4 @@ test('a new picture outlasts another project and the loss of its asset', async (
   await find('reference-edit-trouble').getByText('no longer in your library').waitFor();
   await expect.poll(() => find('node-prompt-input').inputValue()).toBe('Chalk on slate');
   expect(await sourceOf(cards())).toBe(made);
-}, 120_000);
+});

@@ -107,7 +107,7 @@ test('a picture becomes a character, which takes part in another picture', async
   await window.locator('[data-testid="asset-delete"]:focus').waitFor();
   await keyboard.press('Escape');
   await find('asset-library-window').waitFor({ state: 'detached' });
-}, 120_000);
+});
 
 test('a person becomes a character, whose pictures go into all that is made with her', async () => {
   const { libraryDir, gateway } = running.profile;
@@ -161,7 +161,7 @@ test('a person becomes a character, whose pictures go into all that is made with
   const orders = (await received.json()) as { route: string; notes: { pictures?: string[] } }[];
   const sent = orders.flatMap(({ notes }) => notes.pictures ?? []);
   expect(sent).toEqual([pictures[1], pictures[1], pictures[0]]);
-}, 120_000);
+});
 
 test('who closes while a reference is being made can finish it first', async () => {
   const { window, process } = running.application;
@@ -186,4 +186,4 @@ test('who closes while a reference is being made can finish it first', async () 
   await answer();
   await ended;
   expect(assets().filter(({ name }) => name === 'Grace')).toHaveLength(1);
-}, 120_000);
+});

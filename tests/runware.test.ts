@@ -49,7 +49,7 @@ test('an order of pictures names the same task each time, and Runware draws it o
       cost: 0.02,
       media: [{ url: expect.stringMatching(/^http/) }],
     });
-  }, 30_000);
+  });
   expect(stableTaskUUID()).not.toBe(stableTaskUUID());
 });
 

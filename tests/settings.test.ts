@@ -56,7 +56,7 @@ test('what is set takes effect at once, and is there after a restart', async () 
   await openTab('sounds');
   await expect.poll(() => find('menuItem-sound').inputValue()).toBe('tok');
   await expect.poll(() => find('menuItem-volume').inputValue()).toBe('40');
-}, 120_000);
+});
 
 test('a trouble is told from where one stands, with a screenshot and without a prompt', async () => {
   const { window } = running.application;
@@ -80,7 +80,7 @@ test('a trouble is told from where one stands, with a screenshot and without a p
     screenshots: 1,
   });
   await find('feedback-button').waitFor();
-}, 120_000);
+});
 
 test('calls can be looked at, copied for a report and removed', async () => {
   const { window } = running.application;
@@ -100,7 +100,7 @@ test('calls can be looked at, copied for a report and removed', async () => {
   expect(text).not.toContain('secret fox');
   await find('remove-logs').click();
   await find('settings').getByText('No AI generation calls logged yet').waitFor();
-}, 120_000);
+});
 
 test('whoever lacks the key that may read a balance is shown how to make one', async () => {
   const { window } = running.application;
@@ -125,4 +125,4 @@ test('whoever lacks the key that may read a balance is shown how to make one', a
   await film.waitFor({ state: 'detached' });
   await find('fal-admin-key-help').focus();
   await film.waitFor();
-}, 120_000);
+});

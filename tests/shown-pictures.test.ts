@@ -76,7 +76,7 @@ test('with one of four pictures stopped, the one in sight is copied, saved and b
   await window.getByTitle('Image 2 of 4').waitFor();
   const input = await window.getByTitle('Image 2 of 4').locator('img').getAttribute('src');
   expect(input).toContain(shown.slice(1));
-}, 120_000);
+});
 
 test('a still keeps its picture when its clip is deleted, and follows it again after undo', async () => {
   const { window } = running.application;
@@ -109,7 +109,7 @@ test('a still keeps its picture when its clip is deleted, and follows it again a
   expect(await fileOf(result)).toBe(file);
   await window.keyboard.press('Control+z');
   await still.waitFor();
-}, 120_000);
+});
 
 const PATIENCE = { timeout: 30_000 };
 const card = (type: string) =>
@@ -219,4 +219,4 @@ test('parts of a clip and of a sound are cut, saved and built upon', async () =>
   const { video_urls, audio_urls } = order!.notes.input;
   const sent = [...video_urls, ...audio_urls];
   expect(await Promise.all(sent.map(lengthOfSent))).toEqual([2, 1.5]);
-}, 180_000);
+});

@@ -136,7 +136,7 @@ test('a new account is told of the tutorials beside its work, and offered them o
   await find('blank-canvas-start').getByText('Start Quickstart').click();
   await find('topbar-title').getByText('Quickstart · Hummingbird').waitFor();
   await find(CARD).waitFor({ state: 'detached' });
-}, 180_000);
+});
 
 test('a new account sees how far it is, and goes on from there', async () => {
   const records = () =>
@@ -174,7 +174,7 @@ test('a new account sees how far it is, and goes on from there', async () => {
   await find('tutorial-quickstart-replay').click();
   await find('settings').waitFor({ state: 'detached' });
   await find('topbar-title').getByText('Quickstart · Hummingbird 2').waitFor();
-}, 90_000);
+});
 
 test('who begins without the lesson works in a bright window', async () => {
   await signUpAnew(running.application.window);
@@ -191,11 +191,11 @@ test('a new account has the tutorials to itself: the next one on the machine is 
   await signUpAnew(running.application.window);
   await find('empty-hint').waitFor();
   expect([await find(CARD).count(), await find(NOTICE).count()]).toEqual([0, 0]);
-}, 90_000);
+});
 
 test('an old account is left alone', async () => {
   const MONTH_MS = 30 * 86_400_000;
   await arriveWithProject(MONTH_MS);
   await startNewCanvas();
   expect([await find(CARD).count(), await find(NOTICE).count()]).toEqual([0, 0]);
-}, 90_000);
+});

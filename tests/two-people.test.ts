@@ -203,7 +203,7 @@ test('whoever’s session ends by itself finds the last words again, and nobody 
   await window.getByLabel('Password').fill('lovelace');
   await press('sign-in-submit');
   await expect.poll(words, PATIENCE).toContain(typed);
-}, 120_000);
+});
 
 test('the browser’s storage holds nothing that belongs to nobody', async () => {
   const stored = (await running.application.window.evaluate(
@@ -233,5 +233,5 @@ describe('newcomers', () => {
     await welcome.waitFor({ state: 'detached' });
     await followLink(newcomers, 'bob@example.com');
     await welcome.waitFor(PATIENCE);
-  }, 120_000);
+  });
 });

@@ -34,7 +34,7 @@ beforeAll(async () => {
   writeFileSync(files.broken, readFileSync(files.lake0!).subarray(0, 5000));
   files.letter = join(folder, 'letter.pdf');
   writeFileSync(files.letter, '%PDF-1.4');
-}, 60_000);
+});
 
 beforeEach(async () => {
   const { keyboard } = running.application.window;
@@ -94,7 +94,7 @@ test('twenty files of all kinds are chosen at once; what can’t be used says wh
     return find('canvas-node').count();
   };
   await expect.poll(undo).toBe(0);
-}, 60_000);
+});
 
 interface TaskEvent {
   name: string;
@@ -149,7 +149,7 @@ test('a film of 100 MB arrives byte by byte, tells how far it is, and leaves the
   const stored = readdirSync(videos).filter((name) => name.endsWith('.mp4'));
   const original = readFileSync(path);
   expect(stored.some((name) => readFileSync(join(videos, name)).equals(original))).toBe(true);
-}, 120_000);
+});
 
 test('pictures are dropped where they are to stand, with a sign beforehand', async () => {
   const pictures = [files.lake0!, files.lake1!];
@@ -172,7 +172,7 @@ test('pictures are dropped where they are to stand, with a sign beforehand', asy
       one.left < other.right && other.left < one.right &&
       one.top < other.bottom && other.top < one.bottom)).length`;
   await expect.poll(() => running.application.window.evaluate(coveredCards)).toBe(0);
-}, 60_000);
+});
 
 test('a folder brings what is in it, all of it selected', async () => {
   const { window } = running.application;
@@ -190,7 +190,7 @@ test('a folder brings what is in it, all of it selected', async () => {
   await expect.poll(() => find('alert').count()).toBe(0);
   await window.keyboard.press('Delete');
   await expect.poll(() => find('canvas-node').count()).toBe(0);
-}, 60_000);
+});
 
 test('copied files are pasted as they are, not as their names', async () => {
   const { window } = running.application;
@@ -213,14 +213,14 @@ test('copied files are pasted as they are, not as their names', async () => {
   await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(2);
   await find('canvas-node').getByText('Final Cut').first().waitFor();
   await find('alert').getByText('Failed to upload 1 file(s): Pasted Image.').waitFor();
-}, 60_000);
+});
 
 test('an empty card takes a picture of this computer', async () => {
   await find('canvas-background').dblclick({ position: { x: 500, y: 250 } });
   await find('context-menu-item-image').click();
   await choose('image-choose-file', [files.lake0!]);
   await find('canvas-node-card').getByAltText('Uploaded').waitFor(PATIENCE);
-}, 60_000);
+});
 
 test('a picture that is dropped on an empty card fills it', async () => {
   await find('canvas-background').dblclick({ position: { x: 500, y: 250 } });
@@ -232,7 +232,7 @@ test('a picture that is dropped on an empty card fills it', async () => {
   await drag('drop', [files.lake0!], card);
   await find('canvas-node-card').getByAltText('Uploaded').waitFor(PATIENCE);
   await expect.poll(() => find('canvas-node').count()).toBe(1);
-}, 60_000);
+});
 
 test('a card whose project is left meanwhile has its file when that opens again', async () => {
   const { window } = running.application;
@@ -270,4 +270,4 @@ test('a card whose project is left meanwhile has its file when that opens again'
   await arrived;
   await open();
   await find('canvas-node-card').getByAltText('Uploaded').waitFor(PATIENCE);
-}, 60_000);
+});

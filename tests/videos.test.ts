@@ -90,7 +90,7 @@ test('a draft of Runware, too, also when its order had to be recovered', async (
     const answer = await generate(order);
     expect(answer.status).toBe(200);
     return answer;
-  }, 30_000);
+  });
   const enhance = { videoMode: 'draft-enhance', motionReferenceUrl: draft.body.resultUrl };
   const film = await generate({ ...enhance, duration: 5, videoModel: 'runware-flux-3-video' });
   expect(film).toMatchObject({ status: 200, body: { providerCost: 0.02 } });

@@ -24,7 +24,7 @@ test('in a window of 1100 × 700 at 200 %, the last entries can be pressed too',
   await find('node-aspect-ratio-21:9').click();
   await find('node-generate-button').click({ trial: true });
   await window.setViewportSize({ width: 1280, height: 800 });
-}, 60_000);
+});
 
 test('the focus returns to what opened the assistant, and to a name that was written', async () => {
   const { window } = running.application;
@@ -38,7 +38,7 @@ test('the focus returns to what opened the assistant, and to a name that was wri
   await window.keyboard.press('Enter');
   await hasFocus('topbar-title');
   expect(await find('topbar-title').textContent()).toBe('Harbour');
-}, 60_000);
+});
 
 test('a double click opens what a click opens, and takes the cursor out of no prompt', async () => {
   const { keyboard, mouse } = running.application.window;
@@ -54,7 +54,7 @@ test('a double click opens what a click opens, and takes the cursor out of no pr
   await find('node-library-item-image-node').dblclick();
   await hasFocus('node-prompt-input');
   for (const key of ['Escape', 'Delete']) await keyboard.press(key);
-}, 60_000);
+});
 
 test('the card that somebody works on stays in sight when the assistant opens', async () => {
   await find('canvas-background').dblclick({ position: { x: 1050, y: 300 } });
@@ -67,7 +67,7 @@ test('the card that somebody works on stays in sight when the assistant opens', 
   };
   await expect.poll(roomBetween).toBeGreaterThan(0);
   await find('new-agent-close').click();
-}, 60_000);
+});
 
 test('Ctrl+A marks no words of the interface', async () => {
   const { window } = running.application;
@@ -77,7 +77,7 @@ test('Ctrl+A marks no words of the interface', async () => {
   await window.keyboard.press('Control+a');
   expect(await window.evaluate('String(getSelection())')).toBe('');
   await window.keyboard.press('Escape');
-}, 60_000);
+});
 
 test('pictures that wait for Generate are started together from the queue', async () => {
   const { window } = running.application;
@@ -97,7 +97,7 @@ test('pictures that wait for Generate are started together from the queue', asyn
   await find('queue-generate-button').getByText('Generate all 2').click();
   const pictures = window.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });
   await expect.poll(() => pictures.count(), { timeout: 30_000 }).toBe(2);
-}, 90_000);
+});
 
 test('where the system sets the colours, the chosen tab still differs from the others', async () => {
   const { window } = running.application;
@@ -115,7 +115,7 @@ test('where the system sets the colours, the chosen tab still differs from the o
   const adjustment = `getComputedStyle(document.querySelector('[role="tooltip"]')).forcedColorAdjust`;
   expect(await window.evaluate(adjustment)).toBe('none');
   await window.emulateMedia({ forcedColors: 'none' });
-}, 60_000);
+});
 
 test('in place of a lost picture, nobody sees the sign of the browser', async () => {
   const { window } = running.application;
@@ -153,7 +153,7 @@ test('a card that appears has the browser style it alone, and not all others aga
   await window.evaluate(
     `for (const copy of document.querySelectorAll('[data-copy]')) copy.remove()`,
   );
-}, 60_000);
+});
 
 interface StyleEvent {
   name: string;

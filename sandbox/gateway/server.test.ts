@@ -149,7 +149,7 @@ test('an account’s video is made through the relay, also over a restart of the
 
   const status = async () =>
     ((await (await relay('status', { taskId })).json()) as { status: string }).status;
-  await expect.poll(status, { timeout: 20_000 }).toBe('completed');
+  await expect.poll(status).toBe('completed');
   const file = await relay('content', { taskId });
   expect(file.headers.get('content-type')).toBe('video/mp4');
   expect(Buffer.from(await file.arrayBuffer()).toString('latin1', 4, 8)).toBe('ftyp');
@@ -157,7 +157,7 @@ test('an account’s video is made through the relay, also over a restart of the
   const eve = await signUp('eve@example.com');
   expect((await relay('status', { taskId }, eve.idToken)).status).toBe(404);
   expect((await relay('create', order, 'nobody')).status).toBe(401);
-}, 30_000);
+});
 
 test('an interaction begins with the given picture and answers the clip inline', async () => {
   const source = await sharp({ create: { width: 64, height: 64, channels: 3, background: 'red' } })
@@ -181,11 +181,11 @@ test('an interaction begins with the given picture and answers the clip inline',
     generation_config: { video_config: { task: 'image_to_video' } },
   });
   const look = () => relay('status', { interactionId: id });
-  await expect.poll(async () => (await look()).status, { timeout: 20_000 }).toBe('completed');
+  await expect.poll(async () => (await look()).status).toBe('completed');
   const { steps } = await look();
   expect(steps).toMatchObject([{ type: 'model_output', content: [{ type: 'video' }] }]);
   expect(atob(steps[0]!.content[0]!.data).slice(4, 8)).toBe('ftyp');
-}, 30_000);
+});
 
 const TOOLS = ['createNodes', 'queueNodes'].map((name) => ({
   type: 'function',

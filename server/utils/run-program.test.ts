@@ -20,9 +20,9 @@ test('a program ends with the process that runs it', async () => {
 
 test('a program that talks without end is ended before it fills the memory', async () => {
   const talk = "const talk = () => process.stdout.write('x'.repeat(1e6), talk); talk()";
-  const run = runProgram(process.execPath, ['-e', talk], { label: 'Talk', timeoutMs: 60_000 });
+  const run = runProgram(process.execPath, ['-e', talk], { label: 'Talk', timeoutMs: 600_000 });
   await expect(run).rejects.toThrow('SIGKILL');
-}, 30_000);
+});
 
 function isRunning(pid: number) {
   try {

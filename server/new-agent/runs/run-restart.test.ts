@@ -127,7 +127,5 @@ test('what a killed process left in the middle ends, and what can still go on do
 
   tellQueue(left, 'done');
   onTestFinished(left.watchForStaleRuns());
-  await expect
-    .poll(() => left.runs.getRun(begun.runId)!.status, { timeout: 5000 })
-    .toBe('completed');
+  await expect.poll(() => left.runs.getRun(begun.runId)!.status).toBe('completed');
 });

@@ -52,7 +52,7 @@ test('a model has its time from when it was told everything', async () => {
   const { runs, startNewAgentRun } = startWith(model, { firstEventMs: 10 * PIECE_MS, idleMs: 0 });
   const { runId } = await askAssistant({ startNewAgentRun }, 'What is this?');
   const run = runs.getRun(runId)!;
-  await expect.poll(() => run.status, { timeout: 5000 }).toMatch(/completed|failed/);
+  await expect.poll(() => run.status).toMatch(/completed|failed/);
   expect(run.status).toBe('completed');
 });
 
@@ -72,7 +72,7 @@ test('a model that takes its time over a long tool call is not given up', async 
   const { runs, startNewAgentRun } = startWith(model, limits);
   const { runId } = await askAssistant({ startNewAgentRun }, 'Write of the rain');
   const run = runs.getRun(runId)!;
-  await expect.poll(() => run.status, { timeout: 5000 }).toBe('waiting_for_tool_results');
+  await expect.poll(() => run.status).toBe('waiting_for_tool_results');
   expect(run.pendingToolCalls.get('createNodes')?.input).toMatchObject({ nodes: [node] });
 });
 
@@ -84,6 +84,6 @@ test('a model that thinks without a word is not given up while signs of life com
   const { runs, startNewAgentRun } = startWith(model, limits);
   const { runId } = await askAssistant({ startNewAgentRun }, 'What will the weather be?');
   const run = runs.getRun(runId)!;
-  await expect.poll(() => run.status, { timeout: 5000 }).toMatch(/completed|failed/);
+  await expect.poll(() => run.status).toMatch(/completed|failed/);
   expect(run.transcript.at(-1)?.content).toBe('Rain, then sun.');
 });

@@ -89,7 +89,7 @@ test('the film of a page comes into the library, with where it comes from', asyn
   expect(existsSync(join(folders.videosDir, result.filename))).toBe(true);
   expect(progress.map(({ phase }) => phase)).toContain('downloading');
   expect(progress.at(-1)).toMatchObject({ label: 'Saving to library', nodeId: 'link' });
-}, 60_000);
+});
 
 test.each<[string, string, object]>([
   [

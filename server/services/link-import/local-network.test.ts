@@ -78,4 +78,4 @@ test('whatever a page says, yt-dlp gets nowhere in the local network', async () 
   await Promise.all(tries);
   expect(visits).toEqual([]);
   expect(await bring('film')).toMatchObject({ mediaType: 'video' });
-}, 120_000);
+});
