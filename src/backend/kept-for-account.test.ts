@@ -5,7 +5,6 @@ import {
   createWindowStore,
   forgetAccount,
   forgetOtherAccounts,
-  forThisAccount,
   watchAccount,
 } from './kept-for-account.ts';
 
@@ -28,9 +27,6 @@ test('somebody else finds nothing, and the same person everything', () => {
   forgetOtherAccounts('ada');
   write();
   const isSameAccount = watchAccount();
-  const told: string[] = [];
-  const tell = forThisAccount((text: string) => void told.push(text));
-  tell('Ada’s film is there');
   // Ada signs in again after her session has expired.
   forgetOtherAccounts('ada');
   expect([message.getState().text, stored.get(LOG), isSameAccount()]).toEqual([
@@ -46,8 +42,6 @@ test('somebody else finds nothing, and the same person everything', () => {
     theme.getState().name,
   ];
   forgetOtherAccounts('bob');
-  tell('Ada’s film has failed');
-  expect(told).toEqual(['Ada’s film is there']);
   expect(found()).toEqual(nothing);
   write();
   forgetAccount();

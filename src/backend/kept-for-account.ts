@@ -74,14 +74,6 @@ export const forgetWithAccount = (forget: () => void) => void forgetters.add(for
 /** Returns a function that tells whether the account is still the same. */
 export const watchAccount = changes.watch;
 
-/** Returns a function that does the same, but nothing after the account has signed out or changed. */
-export function forThisAccount<Args extends unknown[]>(work: (...args: Args) => void) {
-  const isSameAccount = watchAccount();
-  return (...args: Args) => {
-    if (isSameAccount()) work(...args);
-  };
-}
-
 /**
  * Removes what the page keeps of other accounts. Must be called before anything is shown to this one.
  */

@@ -1,5 +1,5 @@
 import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
-import { forThisAccount } from '../backend/kept-for-account.ts';
+import { watchAccount } from '../backend/kept-for-account.ts';
 import { overwritePicture } from '../document/changes/overwrite-picture.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { moveAllClear } from '../document/places/free-place.ts';
@@ -31,6 +31,8 @@ type SavedNode = WorkflowNode & { resultUrl: string };
 const SPACE_BESIDE_SOURCE = 140;
 const SPACE_BETWEEN = 24;
 
+const PROJECT_LEFT = 'Another project is open by now. You find the edited picture in the history.';
+
 /**
  * Saves edited pictures to the canvas: in place of the original, or as new nodes beside it. Returns the id
  * of the first new node.
@@ -43,7 +45,7 @@ export async function saveEditedImage(
   if (mode === 'overwrite' && dataUrls.length > 1) {
     throw new Error('Overwrite is unavailable when saving multiple crops.');
   }
-  const tell = forThisAccount(showNote);
+  const isSameAccount = watchAccount();
   const title = givenTitle.trim() || source.title || source.prompt || 'Edited Image';
   const prompt = source.prompt.trim() ? source.prompt : title;
   const pictures: SavedNode[] = [];
@@ -57,9 +59,11 @@ export async function saveEditedImage(
     pictures.push({ ...node, resultUrl, title, isEditedAsset: true });
   }
   if (canvas.getState().openings !== openings) {
-    tell('Another project is open by now. You find the edited picture in the history.');
-  } else if (mode === 'overwrite' && pictures[0]) return overwrite(source, imageUrl, pictures[0]);
-  else return place(source, pictures);
+    if (isSameAccount()) showNote(PROJECT_LEFT);
+    return;
+  }
+  if (mode === 'overwrite' && pictures[0]) return overwrite(source, imageUrl, pictures[0]);
+  return place(source, pictures);
 }
 
 function overwrite(source: WorkflowNode, imageUrl: string, picture: SavedNode) {

@@ -8,7 +8,7 @@ import {
   generateVideo,
   getGenerationStatus,
 } from '../backend/generation.ts';
-import { forThisAccount } from '../backend/kept-for-account.ts';
+import { watchAccount } from '../backend/kept-for-account.ts';
 import { freezeFrame, saveMedia, trimAudio, trimVideo } from '../backend/media.ts';
 import { queueStorage } from '../backend/queue-storage.ts';
 import { holdQueue, takeLeftQueues } from '../backend/shell.ts';
@@ -31,7 +31,7 @@ import {
   getPromptImprovement,
   subscribePromptImprovements,
 } from '../models/prompt-improvements.ts';
-import { showNote } from '../ui/alerts.tsx';
+import { showNote, showOutcome } from '../ui/alerts.tsx';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved, project } from '../workflow/index.ts';
 import { currentSync, syncWithOtherTabs } from '../workflow/other-tabs.ts';
@@ -135,14 +135,16 @@ generationQueue.store.subscribe(({ workflowId }, before) => {
   if (workflowId !== before.workflowId) holdQueue(workflowId);
 });
 
-generationQueue.store.subscribe(async ({ workflowId, jobs }, left) => {
+generationQueue.store.subscribe(({ workflowId, jobs }, left) => {
   const isLeft = jobs.length === 0 && workflowId !== left.workflowId && isExecuting(left);
-  if (!isLeft) return;
-  const tell = forThisAccount(showNote);
-  const waiting = await findWaitingElsewhere();
-  const own = waiting.find((queue) => queue.workflowId === left.workflowId);
-  if (own) tell(describeWaiting(own));
+  if (isLeft) showOutcome(describeLeftQueue(left.workflowId));
 });
+
+async function describeLeftQueue(workflowId: string | undefined) {
+  const waiting = await findWaitingElsewhere();
+  const left = waiting.find((queue) => queue.workflowId === workflowId);
+  return left && describeWaiting(left);
+}
 
 const LOOK_FOR_LEFT_JOBS_MS = 30_000;
 
@@ -199,9 +201,12 @@ const CHANGED_ELSEWHERE =
 export function generateNodes(nodeIds: readonly string[]) {
   const look = currentSync();
   if (!look) return startNodes(nodeIds);
-  look.then(
-    forThisAccount((isChanged) => (isChanged ? showNote(CHANGED_ELSEWHERE) : startNodes(nodeIds))),
-  );
+  const isSameAccount = watchAccount();
+  look.then((isChanged) => {
+    if (!isSameAccount()) return;
+    if (isChanged) showNote(CHANGED_ELSEWHERE);
+    else startNodes(nodeIds);
+  });
 }
 
 /** From so many nodes on, the window can answer between checking and starting them. */

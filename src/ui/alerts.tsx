@@ -1,7 +1,8 @@
 import { CircleAlert, Info, X } from 'lucide-react';
 import { useEffect } from 'react';
 import { createPortal } from 'react-dom';
-import { createAccountStore } from '../backend/kept-for-account.ts';
+import { messageOf } from '../../shared/failure.ts';
+import { createAccountStore, watchAccount } from '../backend/kept-for-account.ts';
 import styles from './alerts.module.css';
 import { FloatingNotice } from './floating-notice.tsx';
 import { IconButton } from './icon-button.tsx';
@@ -25,6 +26,20 @@ export function showNote(text: string) {
   return () => {
     if (useAlert.getState().alert === alert) dismiss();
   };
+}
+
+/**
+ * Shows how work has ended: the sentence that it returns, or why it has failed. For everything that takes
+ * a while, because whoever has signed in meanwhile must not see it.
+ */
+export async function showOutcome(work: Promise<string | undefined> | Promise<void>) {
+  const isSameAccount = watchAccount();
+  try {
+    const sentence = await work;
+    if (sentence && isSameAccount()) showNote(sentence);
+  } catch (error) {
+    if (isSameAccount()) showAlert(messageOf(error));
+  }
 }
 
 function show(alert: Alert) {

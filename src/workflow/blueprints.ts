@@ -62,8 +62,14 @@ export async function saveBlueprint(
   }
 }
 
-export const fetchBlueprintById = async (blueprintId: string) =>
-  readBlueprint(await callShell('get-blueprint', { blueprintId }));
+export async function fetchBlueprintById(blueprintId: string) {
+  try {
+    return readBlueprint(await callShell('get-blueprint', { blueprintId }));
+  } catch (error) {
+    console.error('Failed to fetch blueprint by id:', error);
+    throw error;
+  }
+}
 
 export async function renameBlueprint(blueprintId: string, name: string) {
   await callShell('update-blueprint', { blueprintId, name });

@@ -1,6 +1,5 @@
-import { messageOf } from '../../../shared/failure.ts';
 import { runDataOfNodes } from '../../queue/node-run-data.ts';
-import { showAlert } from '../../ui/alerts.tsx';
+import { showOutcome } from '../../ui/alerts.tsx';
 import { copyTextToClipboard } from '../../ui/copy-text-to-clipboard.ts';
 import { isDeveloperModeEnabled } from '../../ui/developer-mode.ts';
 import type { CanvasAction } from './action.ts';
@@ -10,6 +9,6 @@ export const copyRunData: CanvasAction = {
   label: 'Copy Run Data',
   isAvailable: isDeveloperModeEnabled,
   run({ nodeIds }) {
-    copyTextToClipboard(runDataOfNodes(nodeIds)).catch((error) => showAlert(messageOf(error)));
+    showOutcome(copyTextToClipboard(runDataOfNodes(nodeIds)));
   },
 };

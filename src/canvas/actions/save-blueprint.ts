@@ -1,8 +1,8 @@
-import { forThisAccount } from '../../backend/kept-for-account.ts';
+import type { WorkflowGroup } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getCommonGroup } from '../../document/places/groups.ts';
 import { canvas } from '../../document/store.ts';
-import { showAlert, showNote } from '../../ui/alerts.tsx';
+import { showOutcome } from '../../ui/alerts.tsx';
 import { saveBlueprint } from '../../workflow/blueprints.ts';
 import type { CanvasAction } from './action.ts';
 
@@ -16,12 +16,14 @@ export const saveGroupAsBlueprint: CanvasAction = {
   id: 'save-blueprint',
   label: 'Save Blueprint',
   isAvailable: ({ nodeIds }) => groupOf(nodeIds) !== undefined,
-  async run({ nodeIds }) {
+  run({ nodeIds }) {
     const group = groupOf(nodeIds);
-    if (!group) return;
-    const [note, alert] = [forThisAccount(showNote), forThisAccount(showAlert)];
-    const saved = await saveBlueprint(group, canvas.getState().nodes);
-    if (saved) note(`“${saved.name}” is among your blueprints now.`);
-    else alert('Blueprint save failed. Check the server console for details.');
+    if (group) showOutcome(save(group));
   },
 };
+
+async function save(group: WorkflowGroup) {
+  const saved = await saveBlueprint(group, canvas.getState().nodes);
+  if (!saved) throw new Error('Blueprint save failed. Check the server console for details.');
+  return `“${saved.name}” is among your blueprints now.`;
+}

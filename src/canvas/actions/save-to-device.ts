@@ -1,7 +1,5 @@
-import { messageOf } from '../../../shared/failure.ts';
-import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { canvas } from '../../document/store.ts';
-import { showAlert, showNote } from '../../ui/alerts.tsx';
+import { showOutcome } from '../../ui/alerts.tsx';
 import { getDownloadItems } from '../download/download-items.ts';
 import { saveMediaToDevice } from '../download/save-media.ts';
 import type { CanvasAction } from './action.ts';
@@ -12,21 +10,11 @@ const itemsOf = (nodeIds: readonly string[], all: boolean) =>
     all,
   );
 
-async function save(nodeIds: readonly string[], all: boolean) {
-  const [note, alert] = [forThisAccount(showNote), forThisAccount(showAlert)];
-  try {
-    const saved = await saveMediaToDevice(itemsOf(nodeIds, all));
-    if (saved) note(saved);
-  } catch (error) {
-    alert(messageOf(error));
-  }
-}
-
 const saveToDevice = (id: string, label: string, all: boolean): CanvasAction => ({
   id,
   label,
   isAvailable: ({ nodeIds }) => itemsOf(nodeIds, all).length > 0,
-  run: ({ nodeIds }) => void save(nodeIds, all),
+  run: ({ nodeIds }) => void showOutcome(saveMediaToDevice(itemsOf(nodeIds, all))),
 });
 
 /** Saves the result that each node shows. */

@@ -6,7 +6,7 @@ import { moveClear } from '../../document/places/free-place.ts';
 import { placeInRows } from '../../document/places/place-in-rows.ts';
 import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
-import { showNote } from '../../ui/alerts.tsx';
+import { showNote, showOutcome } from '../../ui/alerts.tsx';
 import { middleOfView, visibleBox } from '../surface/surface-element.ts';
 import {
   type AddOptions,
@@ -28,7 +28,7 @@ export const upload: CanvasAction = {
     const arrange = point ? arrangeInGrid(place) : besideOthers();
     const add: AddOptions['add'] =
       target && ((added, nodes) => addInputs(added, target.id, arrange, nodes));
-    chooseFiles((files) => addFiles(files, { arrange, add }));
+    chooseFiles((files) => showOutcome(addFiles(files, { arrange, add })));
   },
 };
 

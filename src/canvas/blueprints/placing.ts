@@ -1,11 +1,9 @@
-import { messageOf } from '../../../shared/failure.ts';
 import { createSteps } from '../../../shared/steps.ts';
-import { createAccountStore, forThisAccount } from '../../backend/kept-for-account.ts';
+import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { type Blueprint, placeBlueprint } from '../../document/files/blueprints.ts';
 import { moveAllClear } from '../../document/places/free-place.ts';
 import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
-import { showAlert } from '../../ui/alerts.tsx';
 import { fetchBlueprintById } from '../../workflow/blueprints.ts';
 import { continueByKeysAt } from '../keyboard/card-focus.ts';
 import { middleOfView } from '../surface/surface-element.ts';
@@ -27,22 +25,12 @@ const { getState, setState } = useBlueprintPlacing;
 
 const requests = createSteps();
 
-async function fetchOrTell(id: string) {
-  const tell = forThisAccount(showAlert);
-  try {
-    return await fetchBlueprintById(id);
-  } catch (error) {
-    console.error('Failed to fetch blueprint by id:', error);
-    tell(messageOf(error));
-  }
-}
-
 /** Loads a blueprint and starts placing it: its preview follows the pointer. */
 export async function startPlacingBlueprint(id: string) {
   const isAwaited = requests.begin();
   const point = toCanvas(middleOfView(), canvas.getState().viewport);
-  const blueprint = await fetchOrTell(id);
-  if (blueprint && isAwaited()) setState({ blueprint, point });
+  const blueprint = await fetchBlueprintById(id);
+  if (isAwaited()) setState({ blueprint, point });
 }
 
 export const moveBlueprint = (point: CanvasPoint) => setState({ point });
@@ -56,8 +44,8 @@ export function stopPlacingBlueprint() {
 export async function placeDraggedBlueprint(id: string, point: CanvasPoint) {
   if (getState().blueprint?.id === id) return instantiateBlueprintAt(point);
   const { openings } = canvas.getState();
-  const blueprint = await fetchOrTell(id);
-  if (!blueprint || canvas.getState().openings !== openings) return;
+  const blueprint = await fetchBlueprintById(id);
+  if (canvas.getState().openings !== openings) return;
   setState({ blueprint });
   instantiateBlueprintAt(point);
 }

@@ -1,6 +1,5 @@
 import { useRef } from 'react';
-import { forThisAccount } from '../../backend/kept-for-account.ts';
-import { showAlert } from '../../ui/alerts.tsx';
+import { showOutcome } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { fillNode } from '../actions/fill-node.ts';
 import { useUploadShare } from '../uploads/pending-media.ts';
@@ -17,6 +16,13 @@ interface ChooseFileProps {
 export function ChooseFile({ id, kind, className, onTrouble }: ChooseFileProps) {
   const chooser = useRef<HTMLInputElement>(null);
   const share = useUploadShare(id);
+  const fill = async (file: File) => {
+    onTrouble(undefined);
+    const trouble = await fillNode(id, file);
+    const isInSight = chooser.current !== null;
+    if (trouble && !isInSight) throw new Error(`Failed to upload ${file.name}. ${trouble}`);
+    onTrouble(trouble);
+  };
   return (
     <>
       <Button
@@ -35,16 +41,10 @@ export function ChooseFile({ id, kind, className, onTrouble }: ChooseFileProps) 
         hidden
         disabled={share !== undefined}
         data-testid={`${kind}-file`}
-        onChange={async ({ currentTarget }) => {
+        onChange={({ currentTarget }) => {
           const [file] = currentTarget.files ?? [];
           currentTarget.value = '';
-          if (!file) return;
-          onTrouble(undefined);
-          const tell = forThisAccount(showAlert);
-          const trouble = await fillNode(id, file);
-          const isInSight = chooser.current !== null;
-          if (trouble && !isInSight) tell(`Failed to upload ${file.name}. ${trouble}`);
-          else onTrouble(trouble);
+          if (file) showOutcome(fill(file));
         }}
       />
     </>

@@ -9,7 +9,7 @@ import {
 import { placeInRows } from '../../document/places/place-in-rows.ts';
 import { canvas } from '../../document/store.ts';
 import { createNodeForText } from '../../links/index.ts';
-import { showNote } from '../../ui/alerts.tsx';
+import { showNote, showOutcome } from '../../ui/alerts.tsx';
 import { speak } from '../../ui/spoken-news.tsx';
 import { visibleBox } from '../surface/surface-element.ts';
 import { type Arrangement, addFiles } from '../uploads/add-media.ts';
@@ -112,7 +112,7 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
     return [...offsetFromOthers(placeInRows(nodes, point, visible), others)];
   };
   if (files.length === 0) place(arrange([createNodeForText(text)]));
-  else await addFiles(files.map(renamePicture), { arrange, isSelected: true });
+  else await showOutcome(addFiles(files.map(renamePicture), { arrange, isSelected: true }));
   return true;
 }
 

@@ -1,5 +1,6 @@
 import { getStyleChoices } from '../../../shared/models/image-choices.ts';
 import { useIsAtWork } from '../../document/store.ts';
+import { showOutcome } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Notice } from '../../ui/notice.tsx';
 import { changeSettings } from '../actions/change-settings.ts';
@@ -35,10 +36,12 @@ export function StyleControls({ id }: { id: string }) {
   );
 }
 
+const save = () => showOutcome(saveReferenceEdit());
+
 /** The controls of other references: only the description can be edited, the picture stays. */
 export const ReferenceControls = ({ id }: { id: string }) => (
   <>
-    <NodePromptEditor id={id} onSubmit={saveReferenceEdit} />
+    <NodePromptEditor id={id} onSubmit={save} />
     <div className={styles.row}>
       <span className={styles.space} />
       <EditButtons id={id} saveLook="primary" />
@@ -61,7 +64,7 @@ function EditButtons({ id, saveLook }: { id: string; saveLook?: 'primary' }) {
         look={saveLook}
         title="Changes it in your library and on all of its nodes"
         disabled={isSaving || isAtWork || !hasPicture}
-        onClick={saveReferenceEdit}
+        onClick={save}
       >
         {isSaving ? 'Saving...' : 'Save'}
       </Button>

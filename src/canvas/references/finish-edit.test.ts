@@ -4,14 +4,12 @@ import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
 import { EMPTY_DOCUMENT } from '../../document/document.ts';
 import { canvas } from '../../document/store.ts';
-import { showAlert } from '../../ui/alerts.tsx';
 import { changeReferenceAsset } from '../../workflow/reference-assets.ts';
 import { cancelReferenceEdit, saveReferenceEdit } from './finish-edit.ts';
 import { beginReferenceEdit, useReferenceEdit } from './reference-edit.ts';
 
 vi.mock('../../queue/index.ts', () => ({ cancelGeneration: vi.fn() }));
 vi.mock('../../workflow/reference-assets.ts', () => ({ changeReferenceAsset: vi.fn() }));
-vi.mock('../../ui/alerts.tsx', () => ({ showAlert: vi.fn() }));
 
 const OWN = '/library/images/oil.png';
 const SAVED = '/library/assets/Style/ink/oil.png';
@@ -74,8 +72,7 @@ test.each([
   const second = saveReferenceEdit();
   canvas.select([]);
   refuse(failure);
-  await second;
-  expect(showAlert).toHaveBeenCalledExactlyOnceWith(expect.stringContaining(told));
+  await expect(second).rejects.toThrow(told);
 });
 
 test('another project that was opened meanwhile is left alone', async () => {

@@ -1,11 +1,9 @@
 import { type Failure, messageOf } from '../../../shared/failure.ts';
 import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
-import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { adoptAsset } from '../../document/files/follow-assets.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { cancelGeneration } from '../../queue/index.ts';
-import { showAlert } from '../../ui/alerts.tsx';
 import { changeReferenceAsset } from '../../workflow/reference-assets.ts';
 import { withoutFailure } from '../actions/dismiss-error.ts';
 import { endReferenceEdit, useReferenceEdit } from './reference-edit.ts';
@@ -43,7 +41,6 @@ export async function saveReferenceEdit() {
   if (!picture || isSaving) return;
   const isOpen = () => getState().before === before;
   const { openings } = canvas.getState();
-  const tell = forThisAccount(showAlert);
   setState({ isSaving: true, trouble: undefined });
   try {
     const asset = await changeReferenceAsset({
@@ -59,9 +56,9 @@ export async function saveReferenceEdit() {
     if (isOpen()) endReferenceEdit();
   } catch (error) {
     const trouble = explain(node, error);
-    // If the editor has closed meanwhile, the error is shown as an alert.
-    if (isOpen()) setState({ isSaving: false, trouble });
-    else tell(trouble);
+    // An editor that has closed meanwhile can't show it.
+    if (!isOpen()) throw new Error(trouble);
+    setState({ isSaving: false, trouble });
   }
 }
 

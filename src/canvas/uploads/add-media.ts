@@ -6,14 +6,12 @@ import {
 } from '../../../shared/media-types.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { uploadMedia } from '../../backend/media.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
 import { moveAllClear, moveClear } from '../../document/places/free-place.ts';
 import { canvas } from '../../document/store.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
-import { showAlert } from '../../ui/alerts.tsx';
 import { keepInSight } from '../view/focus.ts';
 import {
   addPendingMedia,
@@ -67,13 +65,12 @@ export interface AddOptions {
   isSelected?: boolean;
 }
 
-/** Uploads files and adds them to the canvas. All problems are told in one alert at the end. */
+/** Uploads files and adds them to the canvas. Fails at the end if there was trouble with any of them. */
 export async function addFiles(
   files: readonly File[],
   placing: AddOptions,
   earlierTroubles: readonly string[] = [],
 ) {
-  const tell = forThisAccount(showAlert);
   const troubles = [...earlierTroubles];
   const tooLarge = files.filter(({ size }) => size > MAX_ASSET_UPLOAD_BYTES);
   if (tooLarge.length > 0) {
@@ -91,7 +88,7 @@ export async function addFiles(
     const names = failures.map(({ name }) => name).join(', ');
     troubles.push(`Failed to upload ${failures.length} file(s): ${names}. ${first.reason}`);
   }
-  if (troubles.length > 0) tell(troubles.join(' '));
+  if (troubles.length > 0) throw new Error(troubles.join(' '));
 }
 
 /** Finished uploads wait this long for others, so that they become one undo step. */

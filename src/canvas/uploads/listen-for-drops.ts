@@ -2,7 +2,6 @@ import { countWithNoun } from '../../../shared/count.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { callShell } from '../../backend/shell.ts';
 import { placeInRows } from '../../document/places/place-in-rows.ts';
 import { toCanvas } from '../../document/places/points.ts';
@@ -12,7 +11,7 @@ import {
   saveImageDataUrlAsNode,
 } from '../../generation/uploaded-nodes.ts';
 import { createNodeForText } from '../../links/index.ts';
-import { showAlert } from '../../ui/alerts.tsx';
+import { showOutcome } from '../../ui/alerts.tsx';
 import { isTextEntryTarget } from '../../ui/key-target.ts';
 import { acceptedFileKind, fillNode } from '../actions/fill-node.ts';
 import { BLUEPRINT_TYPE, moveBlueprint, placeDraggedBlueprint } from '../blueprints/placing.ts';
@@ -59,7 +58,7 @@ export function listenForDrops(surface: HTMLElement) {
     if (!surface.contains(target as Node)) return;
     const cardId = findCardFor(data, target);
     const [file] = data.files;
-    if (cardId && file) fillByDrop(cardId, file);
+    if (cardId && file) showOutcome(fillByDrop(cardId, file));
     else handleDrop(event, data);
   };
   const onLeave = ({ relatedTarget }: DragEvent) => {
@@ -83,9 +82,8 @@ function findCardFor({ items }: DataTransfer, target: EventTarget | null) {
 }
 
 async function fillByDrop(id: string, file: File) {
-  const tell = forThisAccount(showAlert);
   const trouble = await fillNode(id, file);
-  if (trouble) tell(`Failed to upload ${file.name}. ${trouble}`);
+  if (trouble) throw new Error(`Failed to upload ${file.name}. ${trouble}`);
 }
 
 /** Says what a drop would do; empty when the dragged data can't be used. */
@@ -109,7 +107,7 @@ function handleDrop(event: DragEvent, data: DataTransfer) {
   if (reference) return dropReference(reference, point);
   if (item) return dropFromHistory(item, point);
   const blueprintId = data.getData(BLUEPRINT_TYPE);
-  if (blueprintId) return placeDraggedBlueprint(blueprintId, point);
+  if (blueprintId) return showOutcome(placeDraggedBlueprint(blueprintId, point));
   const { files, folders, addresses, text } = readDropped(data);
   const visible = visibleBox();
   const arrange: Arrangement = (nodes) => {
@@ -117,8 +115,8 @@ function handleDrop(event: DragEvent, data: DataTransfer) {
     // Several need more room than the place that the person has chosen.
     return nodes.length > 1 ? keepClearOfOthers(placed) : placed;
   };
-  if (files.length + folders.length > 0) addDroppedFiles(files, folders, arrange);
-  else if (addresses.length > 0) addDroppedPicture(addresses, arrange);
+  if (files.length + folders.length > 0) showOutcome(addDroppedFiles(files, folders, arrange));
+  else if (addresses.length > 0) showOutcome(addDroppedPicture(addresses, arrange));
   else if (text) {
     const nodes = arrange([createNodeForText(text)]);
     canvas.edit({ kind: 'add', nodes });
@@ -168,12 +166,11 @@ async function addDroppedPicture(addresses: readonly string[], arrange: Arrangem
     throw reason;
   };
   const name = nameOfAddress(addresses[0] ?? '');
-  const tell = forThisAccount(showAlert);
   const [failure] = await addMedia([{ name, kind: 'image', load }], {
     arrange,
     isSelected: true,
   });
-  if (failure) tell(failure.reason || 'The image could not be imported.');
+  if (failure) throw new Error(failure.reason || 'The image could not be imported.');
 }
 
 async function importImageUrlAsNode(address: string) {

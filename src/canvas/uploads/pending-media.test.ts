@@ -11,7 +11,7 @@ import {
   removePendingMedia,
 } from './pending-media.ts';
 
-vi.mock('../../ui/alerts.tsx', () => ({ showAlert: vi.fn(), showNote: vi.fn() }));
+vi.mock('../../ui/alerts.tsx', () => ({ showNote: vi.fn(), showOutcome: vi.fn() }));
 vi.mock('../../workflow/index.ts', () => ({
   project: { changeStoredProject: vi.fn(async () => {}) },
 }));

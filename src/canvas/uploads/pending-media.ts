@@ -1,9 +1,9 @@
 import { messageOf } from '../../../shared/failure.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
-import { createAccountStore, forThisAccount } from '../../backend/kept-for-account.ts';
+import { createAccountStore } from '../../backend/kept-for-account.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
 import { canvas, useScene } from '../../document/store.ts';
-import { showAlert, showNote } from '../../ui/alerts.tsx';
+import { showNote, showOutcome } from '../../ui/alerts.tsx';
 import { project } from '../../workflow/index.ts';
 import type { ChangesFor } from '../../workflow/stored-projects.ts';
 
@@ -64,11 +64,11 @@ export async function changeProjectOfMedium(id: string, changesFor: ChangesFor) 
   if (home?.openings === canvas.getState().openings) {
     canvas.edit(changesFor(canvas.getDocument()));
   } else if (home?.workflowId) {
-    const tell = forThisAccount(showAlert);
-    await project.changeStoredProject(home.workflowId, changesFor).catch((error) => {
+    const changing = project.changeStoredProject(home.workflowId, changesFor).catch((error) => {
       const isDeleted = error.code === 'NOT_FOUND';
-      if (!isDeleted) tell(`${home.name} is not in its project. ${messageOf(error)}`);
+      if (!isDeleted) throw new Error(`${home.name} is not in its project. ${messageOf(error)}`);
     });
+    await showOutcome(changing);
   }
 }
 

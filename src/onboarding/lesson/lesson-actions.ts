@@ -1,10 +1,9 @@
 import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { appendToDraft } from '../../assistant/composer/draft.ts';
-import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { canvas } from '../../document/store.ts';
 import { closeApiProviders } from '../../providers/open-api-providers.ts';
 import { session } from '../../session/index.ts';
-import { showAlert } from '../../ui/alerts.tsx';
+import { showOutcome } from '../../ui/alerts.tsx';
 import { openChat } from '../../ui/open-view.ts';
 import { tutorial } from '../index.ts';
 import { QUICKSTART_TUTORIAL } from '../quickstart.ts';
@@ -16,7 +15,6 @@ const { image, video } = QUICKSTART_TUTORIAL.assets;
 async function putSampleInto({ id, type, prompt }: WorkflowNode) {
   const { openings } = canvas.getState();
   const isClip = type === 'Video';
-  const tell = forThisAccount(showAlert);
   try {
     const url = await copySampleToLibrary(
       isClip ? video : image,
@@ -37,7 +35,7 @@ async function putSampleInto({ id, type, prompt }: WorkflowNode) {
     canvas.edit({ kind: 'patch', id, patch: made });
   } catch (error) {
     console.error('Failed to use the sample:', error);
-    tell('The sample could not be put on the canvas. Try again.');
+    throw new Error('The sample could not be put on the canvas. Try again.');
   }
 }
 
@@ -46,7 +44,7 @@ export const lessonActions: LessonActions = {
   completeStep: tutorial.completeTutorialStep,
   finishMorlyLater: tutorial.finishMorlyLater,
   writePrompt: (id, patch) => canvas.edit({ kind: 'patch', id, patch }),
-  useSample: putSampleInto,
+  useSample: (node) => showOutcome(putSampleInto(node)),
   closeApiProviders,
   retryManagedModels: session.actions.retryManagedProvider,
   draftForMorly(prompt) {

@@ -2,16 +2,14 @@ import { Image, Trash2 } from 'lucide-react';
 import { useEffect, useState } from 'react';
 import { ASSET_CATEGORIES, normalizeAssetCategory } from '../../../shared/asset-categories.ts';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
-import { messageOf } from '../../../shared/failure.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
-import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { placeReference, REFERENCE_TYPE } from '../../canvas/uploads/reference-node.ts';
 import {
   describeReference,
   referenceKindForCategory,
 } from '../../document/files/reference-node.ts';
-import { showAlert } from '../../ui/alerts.tsx';
+import { showOutcome } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
 import {
@@ -152,9 +150,7 @@ function AssetCard({ asset, isDoomed, onAskToDelete, onUse }: AssetCardProps) {
               look="danger"
               onClick={() => {
                 onAskToDelete(false);
-                deleteReferenceAsset(id).catch(
-                  forThisAccount((error) => showAlert(messageOf(error))),
-                );
+                showOutcome(deleteReferenceAsset(id));
               }}
             >
               Yes

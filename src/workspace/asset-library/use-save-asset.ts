@@ -1,8 +1,7 @@
 import { useRef, useState } from 'react';
 import { messageOf } from '../../../shared/failure.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { forThisAccount } from '../../backend/kept-for-account.ts';
-import { showAlert, showNote } from '../../ui/alerts.tsx';
+import { showOutcome } from '../../ui/alerts.tsx';
 import { closeCreateAsset } from '../../ui/open-view.ts';
 import { type AssetForm, saveAsset } from './save-asset.ts';
 
@@ -20,23 +19,27 @@ export function useSaveAsset(node: WorkflowNode) {
   const isOpen = () => form.current !== null;
 
   async function save(name: string, asset: AssetForm) {
-    const [note, alert] = [forThisAccount(showNote), forThisAccount(showAlert)];
     setStatus('saving');
     setTrouble(undefined);
     try {
       await saveAsset(node, asset);
       setStatus('success');
-      if (!isOpen()) return note(`“${name}” is among your assets now.`);
+      if (!isOpen()) return `“${name}” is among your assets now.`;
       setTimeout(() => isOpen() && closeCreateAsset(), CLOSES_AFTER_MS);
     } catch (error) {
       console.error('Create asset failed:', error);
-      // If the form was closed meanwhile, the error is shown as an alert.
-      if (!isOpen()) return alert(`“${name}” could not be made. ${messageOf(error)}`);
+      // A form that has closed meanwhile can't show it.
+      if (!isOpen()) throw new Error(`“${name}” could not be made. ${messageOf(error)}`);
       setTrouble(messageOf(error));
       setStatus('error');
       setTimeout(() => setStatus('idle'), FAILED_FOR_MS);
     }
   }
 
-  return { form, status, trouble, save };
+  return {
+    form,
+    status,
+    trouble,
+    save: (name: string, asset: AssetForm) => showOutcome(save(name, asset)),
+  };
 }

@@ -2,8 +2,6 @@ import { ArrowUpRight, Pencil, Trash2, Workflow } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { countWithNoun } from '../../../shared/count.ts';
-import { messageOf } from '../../../shared/failure.ts';
-import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import {
   BLUEPRINT_TYPE,
@@ -11,7 +9,7 @@ import {
   stopPlacingBlueprint,
 } from '../../canvas/blueprints/placing.ts';
 import { UNNAMED_BLUEPRINT } from '../../document/files/blueprints.ts';
-import { showAlert } from '../../ui/alerts.tsx';
+import { showOutcome } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -43,12 +41,12 @@ export function BlueprintCard({ blueprint }: { blueprint: ListedBlueprint }) {
         data-testid="blueprint-use-button"
         onClick={() => {
           closeSidePanel();
-          startPlacingBlueprint(id);
+          showOutcome(startPlacingBlueprint(id));
         }}
         onDragStart={({ dataTransfer }) => {
           dataTransfer.setData(BLUEPRINT_TYPE, id);
           dataTransfer.effectAllowed = 'copy';
-          startPlacingBlueprint(id);
+          showOutcome(startPlacingBlueprint(id));
           // The browser ends a drag when its element is removed, so the panel closes a moment later.
           setTimeout(closeSidePanel);
         }}
@@ -108,7 +106,7 @@ export function BlueprintCard({ blueprint }: { blueprint: ListedBlueprint }) {
             look="danger"
             onClick={() => {
               close();
-              deleteBlueprint(id).catch(forThisAccount((error) => showAlert(messageOf(error))));
+              showOutcome(deleteBlueprint(id));
             }}
           >
             Delete
@@ -132,8 +130,7 @@ function RenameQuestion({ id, name, onClose }: RenameQuestionProps) {
     event.preventDefault();
     onClose();
     const wanted = text.trim();
-    if (wanted)
-      renameBlueprint(id, wanted).catch(forThisAccount((error) => showAlert(messageOf(error))));
+    if (wanted) showOutcome(renameBlueprint(id, wanted));
   };
   return (
     <Dialog

@@ -5,6 +5,7 @@ import type { AssetHistoryItem } from '../../../shared/library-documents.ts';
 import { placeFromHistory } from '../../canvas/uploads/place-from-history.ts';
 import { findPicture } from '../../document/results/node-media.ts';
 import { canvas } from '../../document/store.ts';
+import { showOutcome } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
@@ -117,7 +118,7 @@ function HistoryItems() {
             look="danger"
             onClick={() => {
               setDoomed(undefined);
-              deleteFromHistory(doomed);
+              showOutcome(deleteFromHistory(doomed));
             }}
           >
             Delete

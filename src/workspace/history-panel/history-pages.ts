@@ -1,9 +1,8 @@
 import { messageOf } from '../../../shared/failure.ts';
 import type { AssetHistoryItem, AssetHistoryPage } from '../../../shared/library-documents.ts';
 import { createSteps } from '../../../shared/steps.ts';
-import { createAccountStore, forThisAccount } from '../../backend/kept-for-account.ts';
+import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { callShell } from '../../backend/shell.ts';
-import { showAlert } from '../../ui/alerts.tsx';
 
 export type HistoryTab = 'images' | 'videos';
 
@@ -87,12 +86,11 @@ export function loadMoreHistory() {
 
 export async function deleteFromHistory({ id }: AssetHistoryItem) {
   const { tab } = getState();
-  const tell = forThisAccount(showAlert);
   try {
     await callShell('delete-media', { type: tab, assetId: id });
   } catch (error) {
     console.error('Failed to delete asset:', error);
-    return tell(`It could not be deleted. ${messageOf(error)}`);
+    throw new Error(`It could not be deleted. ${messageOf(error)}`);
   }
   setState(({ items }) => ({ items: items.filter((item) => item.id !== id) }));
   setTotal(tab, getState().totals[tab] - 1);

@@ -2,10 +2,9 @@ import { Plus } from 'lucide-react';
 import { type UIEvent, useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { messageOf } from '../../../shared/failure.ts';
 import type { WorkflowSummary } from '../../../shared/library-documents.ts';
-import { forThisAccount } from '../../backend/kept-for-account.ts';
 import { callShell } from '../../backend/shell.ts';
 import { useCanvas } from '../../document/store.ts';
-import { showAlert } from '../../ui/alerts.tsx';
+import { showOutcome } from '../../ui/alerts.tsx';
 import { MenuDivider, MenuItem } from '../../ui/menu-button.tsx';
 import { project } from '../../workflow/index.ts';
 import { ProjectRow } from './ProjectRow.tsx';
@@ -75,7 +74,6 @@ export function RecentProjectsMenu({ close, onNew }: ProjectsMenuProps) {
     if (isAtEnd && hasMore.current && !isLoading) load(projects.length + PAGE);
   };
   const remove = async (id: string) => {
-    const tell = forThisAccount(showAlert);
     try {
       await project.remove(id);
       setProjects((known) => known.filter((other) => other.id !== id));
@@ -83,7 +81,7 @@ export function RecentProjectsMenu({ close, onNew }: ProjectsMenuProps) {
       await load(projects.length);
     } catch (error) {
       console.error('Failed to delete workflow:', error);
-      tell(`The project could not be deleted. ${messageOf(error)}`);
+      throw new Error(`The project could not be deleted. ${messageOf(error)}`);
     }
   };
 
@@ -143,7 +141,7 @@ export function RecentProjectsMenu({ close, onNew }: ProjectsMenuProps) {
               close();
               if (summary.id) project.open(summary.id);
             }}
-            onDelete={() => summary.id && remove(summary.id)}
+            onDelete={() => summary.id && showOutcome(remove(summary.id))}
           />
         ))}
       </div>
