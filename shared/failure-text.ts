@@ -48,6 +48,10 @@ export function systemCodeOf(thrown: unknown): string | undefined {
   return cause === undefined || cause === thrown ? undefined : systemCodeOf(cause);
 }
 
+/** Whether a connection was lost or could not be made. */
+export const isConnectionLost = (thrown: unknown) =>
+  SYSTEM_SENTENCES[systemCodeOf(thrown) ?? ''] === UNREACHABLE;
+
 /** Creates the error for a system error code, with the sentence for people. */
 export const systemFailure = (code: string, cause?: unknown) =>
   new Failure(SYSTEM_SENTENCES[code] ?? '', { code, statusCode: 507, cause });

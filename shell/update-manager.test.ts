@@ -81,6 +81,15 @@ test('an unpackaged run stays as it is', async () => {
   expect([await manager.installUpdate(), loadUpdater.mock.calls.length]).toEqual([false, 0]);
 });
 
+test.each([
+  new Error('net::ERR_INTERNET_DISCONNECTED'),
+  Object.assign(new Error('getaddrinfo ENOTFOUND updates.example'), { code: 'ENOTFOUND' }),
+])('without a connection, people read a sentence and not “%s”', async (error) => {
+  const { updater, manager } = install();
+  updater.checkForUpdates.mockRejectedValueOnce(error);
+  expect((await manager.checkForUpdates()).message).toContain("Updates can't be reached.");
+});
+
 test('a failed check is told, and the next one asks again', async () => {
   const { updater, manager } = install({ platform: 'win32' });
   updater.checkForUpdates.mockRejectedValueOnce(new Error('HTTP 404 for\nlatest.yml'));

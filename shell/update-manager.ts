@@ -1,5 +1,7 @@
 import { accessSync, constants } from 'node:fs';
 import { dirname } from 'node:path';
+import { messageOf } from '../shared/failure.ts';
+import { isConnectionLost } from '../shared/failure-text.ts';
 import { listOf, textOf } from '../shared/fields.ts';
 import { createInitialUpdateState, type UpdateState } from '../shared/update-state.ts';
 import { findUpdateFeed } from './update-feed.ts';
@@ -34,6 +36,7 @@ interface Found {
 }
 
 const ONLY_PACKAGED = 'Auto-update is disabled in development builds';
+const UNREACHABLE = "Updates can't be reached. Check your connection and try again.";
 
 /** Checks for updates, downloads and installs them, and tells its listeners about each step. */
 export function createUpdateManager({
@@ -143,8 +146,9 @@ export function createUpdateManager({
   }
 
   function describe(error: unknown) {
-    const message =
-      (error instanceof Error ? error.message : String(error ?? '')) || 'Update failed';
+    const message = messageOf(error) || 'Update failed';
+    // Electron names a lost connection only in the message.
+    if (isConnectionLost(error) || message.includes('net::ERR_')) return UNREACHABLE;
     const isChannelMissing = /(?:404|cannot find channel).*latest\.yml/is.test(message);
     return platform === 'win32' && isChannelMissing
       ? `Windows updates are not available on this channel yet. Download the latest Windows installer from ${websiteUrl} or try again later.`

@@ -15,14 +15,9 @@ import styles from './updates.module.css';
 /** The version whose notes are open. It is kept while the settings are closed. */
 const useExpanded = createWindowStore(() => ({ version: RELEASE_NOTES[0]?.version }));
 
-/** The updater names a lost connection only by its code. */
-const LOST_CONNECTION = /net::ERR_|ENOTFOUND|EAI_AGAIN|ECONN|ENETUNREACH|ETIMEDOUT/;
-const UNREACHABLE = "Updates can't be reached. Check your connection and try again.";
-
 /** The release notes, and the button that checks for updates. */
 export function UpdatesTab() {
   const { currentVersion, status, message, checkedAt } = useUpdater();
-  const isLost = status === 'error' && LOST_CONNECTION.test(message ?? '');
   useEffect(() => {
     readUpdaterState();
   }, []);
@@ -31,10 +26,7 @@ export function UpdatesTab() {
       <p role="status" className={settings.dim} data-testid="updater-state">
         v{currentVersion}
         {message && !['disabled', 'downloading'].includes(status) && (
-          <span className={status === 'error' ? settings.trouble : undefined}>
-            {' '}
-            · {isLost ? UNREACHABLE : message}
-          </span>
+          <span className={status === 'error' ? settings.trouble : undefined}> · {message}</span>
         )}
         {checkedAt && ` · Last checked ${new Date(checkedAt).toLocaleString()}`}
       </p>
