@@ -1,12 +1,11 @@
 import { CircleAlert, Info, X } from 'lucide-react';
 import { useEffect } from 'react';
-import { createPortal } from 'react-dom';
 import { messageOf } from '../../shared/failure.ts';
 import { createAccountStore, watchAccount } from '../backend/kept-for-account.ts';
 import styles from './alerts.module.css';
 import { FloatingNotice } from './floating-notice.tsx';
 import { IconButton } from './icon-button.tsx';
-import { useTopWindow } from './open-windows.ts';
+import { InTopWindow } from './open-windows.ts';
 import { speak } from './spoken-news.tsx';
 
 interface Alert {
@@ -53,34 +52,35 @@ const SHOWN_MS = 8000;
 
 export function Alerts() {
   const { alert } = useAlert();
-  const window = useTopWindow();
   useEffect(() => {
     if (!alert) return;
     const timer = setTimeout(dismiss, SHOWN_MS);
     return () => clearTimeout(timer);
   }, [alert]);
-  const notice = (
-    <FloatingNotice
-      about={alert}
-      isOverWindow={window !== undefined}
-      testId="alert"
-      className={styles.alert}
-    >
-      {({ text, isTrouble }) => (
-        <>
-          {isTrouble ? (
-            <CircleAlert size={16} className={styles.trouble} aria-hidden />
-          ) : (
-            <Info size={16} aria-hidden />
+  return (
+    <InTopWindow>
+      {(isInWindow) => (
+        <FloatingNotice
+          about={alert}
+          isOverWindow={isInWindow}
+          testId="alert"
+          className={styles.alert}
+        >
+          {({ text, isTrouble }) => (
+            <>
+              {isTrouble ? (
+                <CircleAlert size={16} className={styles.trouble} aria-hidden />
+              ) : (
+                <Info size={16} aria-hidden />
+              )}
+              <span>{text}</span>
+              <IconButton label="Close" testId="alert-close" onClick={dismiss}>
+                <X size={14} />
+              </IconButton>
+            </>
           )}
-          <span>{text}</span>
-          <IconButton label="Close" testId="alert-close" onClick={dismiss}>
-            <X size={14} />
-          </IconButton>
-        </>
+        </FloatingNotice>
       )}
-    </FloatingNotice>
+    </InTopWindow>
   );
-  // Behind an open window it could neither be seen well nor closed.
-  return window ? createPortal(notice, window) : notice;
 }

@@ -1,3 +1,5 @@
+import type { ReactNode } from 'react';
+import { createPortal } from 'react-dom';
 import { createWindowStore } from '../backend/kept-for-account.ts';
 
 /** The open windows, the uppermost last. */
@@ -14,8 +16,15 @@ export function addOpenWindow(window: HTMLElement) {
     }));
 }
 
+interface InTopWindowProps {
+  children(isInWindow: boolean): ReactNode;
+}
+
 /**
- * The uppermost open window, if there is one. Nothing outside of it can be pressed, and screen readers
- * leave it out.
+ * Puts its content into the uppermost open window, if there is one. Outside of it nothing could be
+ * pressed, and screen readers would leave it out.
  */
-export const useTopWindow = () => useOpenWindows(({ windows }) => windows.at(-1));
+export function InTopWindow({ children }: InTopWindowProps) {
+  const window = useOpenWindows(({ windows }) => windows.at(-1));
+  return window ? createPortal(children(true), window) : children(false);
+}

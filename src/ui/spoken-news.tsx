@@ -1,7 +1,6 @@
 import { useEffect, useState } from 'react';
-import { createPortal } from 'react-dom';
 import { createAccountStore } from '../backend/kept-for-account.ts';
-import { useTopWindow } from './open-windows.ts';
+import { InTopWindow } from './open-windows.ts';
 import unseen from './unseen.module.css';
 
 interface News {
@@ -44,11 +43,7 @@ export function useSpokenNews(words: string | undefined) {
   }, [words]);
 }
 
-/** Stands in the uppermost window, because screen readers leave out everything behind it. */
-export function SpokenNews() {
-  const window = useTopWindow();
-  return window ? createPortal(<Region />, window) : <Region />;
-}
+export const SpokenNews = () => <InTopWindow>{() => <Region />}</InTopWindow>;
 
 /** Says what is new, and what was said just before another window came to the top. */
 function Region() {

@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react';
-import { createPortal } from 'react-dom';
 import { useStore } from 'zustand';
 import { countWithNoun } from '../../shared/count.ts';
 import type { ClosingEvent } from '../../shared/page-bridge.ts';
@@ -8,7 +7,7 @@ import { canvas } from '../document/store.ts';
 import { generationQueue } from '../queue/index.ts';
 import type { QueueState } from '../queue/queue-job.ts';
 import { Button } from '../ui/button.tsx';
-import { useTopWindow } from '../ui/open-windows.ts';
+import { InTopWindow } from '../ui/open-windows.ts';
 import { useSpokenNews } from '../ui/spoken-news.tsx';
 import styles from './standing-notices.module.css';
 import './report-unsaved-changes.ts';
@@ -22,7 +21,6 @@ export function ClosingNotice() {
   const next = useStore(generationQueue.store, countWaitingPictures);
   const heading = waitsFor && describe(waitsFor, next);
   useSpokenNews(heading);
-  const cover = useTopWindow();
   if (!waitsFor) return null;
   const notice = (
     <div className={styles.notice} data-testid="closing-notice">
@@ -34,8 +32,11 @@ export function ClosingNotice() {
       </Button>
     </div>
   );
-  // An open dialog would cover the notice, so the notice is placed inside it.
-  return cover ? createPortal(<div className={styles.notices}>{notice}</div>, cover) : notice;
+  return (
+    <InTopWindow>
+      {(isInWindow) => (isInWindow ? <div className={styles.notices}>{notice}</div> : notice)}
+    </InTopWindow>
+  );
 }
 
 function describe({ generations, isSaving }: NonNullable<ClosingEvent['waitsFor']>, next: number) {
