@@ -1,5 +1,5 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
-import { indexNodes, type NodeIndex } from '../document/node-index.ts';
+import type { NodeIndex } from '../document/node-index.ts';
 import type { Canvas } from '../document/store.ts';
 import type { GenerationJob, NodeGenerator } from './node-generator.ts';
 import type { QueueJob } from './queue-job.ts';
@@ -10,7 +10,7 @@ import { OUTDATED } from './steps/dispatch-jobs.ts';
 
 interface LauncherOptions {
   canvas: Canvas;
-  queue: Pick<QueueStore, 'store' | 'handle'>;
+  queue: Pick<QueueStore, 'store' | 'handle' | 'nodesFor'>;
   generator: NodeGenerator;
   afterDrawing(work: () => void): void;
 }
@@ -40,9 +40,7 @@ export function createLauncher({ canvas, queue, generator, afterDrawing }: Launc
       .getState()
       .jobs.filter(({ status, jobId }) => status === 'running' && !own.launched.has(jobId));
     const shown = own.nodes;
-    own.nodes = new Map(
-      due.map(({ jobId }) => [jobId, shown.get(jobId) ?? indexNodes(canvas.getState().nodes)]),
-    );
+    own.nodes = new Map(due.map((job) => [job.jobId, shown.get(job.jobId) ?? queue.nodesFor(job)]));
     const [job] = due;
     if (isLaunching || !job) return;
     isLaunching = true;

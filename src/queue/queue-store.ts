@@ -1,9 +1,11 @@
 import { createStore } from 'zustand/vanilla';
 import type { NodePatch } from '../../shared/workflow-node.ts';
+import { indexNodes } from '../document/node-index.ts';
 import type { Canvas } from '../document/store.ts';
 import { patchNodes } from './patch-nodes.ts';
 import type { QueueAddition } from './plan-request.ts';
-import { EMPTY_QUEUE, type QueueState } from './queue-job.ts';
+import { createPlannedInputs } from './planned-inputs.ts';
+import { EMPTY_QUEUE, type QueueJob, type QueueState } from './queue-job.ts';
 import { createStepLog } from './queue-log.ts';
 import type { QueueStorage } from './queue-snapshot.ts';
 import { createSnapshotKeeper } from './snapshot-keeper.ts';
@@ -29,12 +31,15 @@ export function createQueueStore(options: QueueStoreOptions) {
   }));
   const snapshot = createSnapshotKeeper(store, storage);
   const logStep = createStepLog(canvas.getNode);
+  const planned = createPlannedInputs();
+  const nodesFor = (job: QueueJob) => planned.nodesFor(job, indexNodes(canvas.getState().nodes));
   let isAdding = false;
   let isClosed = false;
 
   function install(state: QueueState, patches: ReadonlyMap<string, NodePatch>) {
     const before = store.getState();
     if (state !== before) {
+      planned.follow(state.jobs, indexNodes(canvas.getState().nodes));
       store.setState({ ...state, workflowId: before.workflowId }, true);
       if (isAdding) snapshot.markChanged();
       else snapshot.saveSoon();
@@ -50,6 +55,7 @@ export function createQueueStore(options: QueueStoreOptions) {
       nodes: canvas.getState().nodes,
       now: new Date().toISOString(),
       isPromptBeingImproved,
+      nodesFor,
     });
     logStep(before, step);
     install(step.state, step.patches);
@@ -60,6 +66,8 @@ export function createQueueStore(options: QueueStoreOptions) {
     snapshot,
     install,
     handle,
+    /** The nodes with which the job is ordered. */
+    nodesFor,
 
     /** Adds jobs without starting or saving them. The caller does both afterwards. */
     add(addition: QueueAddition) {

@@ -49,6 +49,23 @@ test('each of several nodes is ordered and listed with the words that it had, wh
   expect(queue.store.getState().jobs.map(({ record }) => record?.prompt)).toEqual(['a', 'b']);
 });
 
+test('what waits is made from the text and the picture that it had, whatever the inputs show by then', async () => {
+  const { queue, provider, canvas } = await openWindow([
+    makeNode('text', 'Text', { prompt: 'A fox' }),
+    image('picture', { ...made, resultUrls: ['/old.png', '/other.png'], carouselIndex: 0 }),
+    image('first'),
+    image('last', { prompt: '', parentIds: ['text', 'picture', 'first'] }),
+  ]);
+  const { runId } = queue.triggerQueue({ targetNodeIds: ['first', 'last'] });
+  canvas.edit([
+    { kind: 'patch', id: 'text', patch: { prompt: 'A fox and an eleph' } },
+    { kind: 'patch', id: 'picture', patch: { carouselIndex: 1 } },
+  ]);
+  await provider.finish(`${runId}:first`);
+  expect(provider.inputs.get('last')).toEqual(['A fox', '/old.png', `/${runId}:first.png`]);
+  expect(queue.store.getState().jobs.at(-1)?.record?.title).toBe('Fox');
+});
+
 const chain = [
   image('a'),
   image('b', { parentIds: ['a'] }),

@@ -1,5 +1,7 @@
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
+import { parentsOf } from '../document/inputs/connections.ts';
+import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
 import { createCanvas } from '../document/store.ts';
 import type { NodeGenerator } from './node-generator.ts';
 import { createQueue } from './queue.ts';
@@ -14,6 +16,8 @@ export function createFakeProvider() {
     jobs,
     /** The prompts that were ordered, by node. */
     prompts: new Map<string, string>(),
+    /** The words or the picture of each input that was sent along, by node. */
+    inputs: new Map<string, readonly string[]>(),
     /** The ids of jobs that were cancelled because their nodes were deleted. They still finish. */
     abandoned: [] as string[],
     underWay: () => [...jobs].filter(([, { outcome }]) => !outcome).map(([jobId]) => jobId),
@@ -64,7 +68,12 @@ export async function openWindow(
 
   const generator: NodeGenerator = {
     async handleGenerate(nodeId, { jobId, nodes, isWanted }) {
-      provider.prompts.set(nodeId, nodes.get(nodeId)?.prompt ?? '');
+      const node = nodes.get(nodeId)!;
+      provider.prompts.set(nodeId, node.prompt);
+      const inputs = parentsOf(node, nodes).map(
+        (input) => getNodeDisplayUrl(input) ?? input.prompt,
+      );
+      provider.inputs.set(nodeId, inputs);
       if (asksFirst) await settled();
       change(nodeId, { status: 'loading' });
       const outcome = await provider.ask(jobId, nodeId);

@@ -1,5 +1,5 @@
 import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
-import { indexNodes } from '../../document/node-index.ts';
+import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
 import { findNodeOrStack } from '../../document/stacks/combined-nodes.ts';
 import { getRunStatus, type QueueJob, type QueueRun, type QueueState } from '../queue-job.ts';
 import { addJobs, releaseJobs, showAsQueued } from './add-jobs.ts';
@@ -18,6 +18,8 @@ export interface Surroundings {
   nodes: readonly WorkflowNode[];
   now: string;
   isPromptBeingImproved(nodeId: string): boolean;
+  /** The nodes with which a waiting job is ordered. */
+  nodesFor(job: QueueJob): NodeIndex;
 }
 
 export interface QueueStep {
@@ -32,7 +34,7 @@ export interface QueueStep {
 export function advanceQueue(
   before: QueueState,
   event: QueueEvent,
-  { nodes, now, isPromptBeingImproved }: Surroundings,
+  { nodes, now, ...surroundings }: Surroundings,
 ): QueueStep {
   const { jobs, runs } = addEventJobs(before, event);
   const step = beginStep(jobs, indexNodes(nodes), now);
@@ -42,7 +44,7 @@ export function advanceQueue(
   step.keepOnly(({ nodeId }) => findNodeOrStack(nodeId, nodes) !== undefined);
   // Nodes that this event adds don't have the status "queued" yet, so other jobs can't see them as
   // awaited.
-  if (event.kind !== 'add') dispatchJobs(step, isPromptBeingImproved);
+  if (event.kind !== 'add') dispatchJobs(step, surroundings);
 
   // Forgetting old jobs first saves work: when a thousand jobs end at once, few of them are kept.
   const after = forgetOldest([...step.queue.jobs.values()]).map(step.describeEnding);

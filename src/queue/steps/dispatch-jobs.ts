@@ -10,6 +10,7 @@ import {
   type MissingInput,
 } from '../queue-waits.ts';
 import { describeRun } from '../run-record.ts';
+import type { Surroundings } from './advance-queue.ts';
 import { failJobsOf } from './fail-jobs.ts';
 import { changeJob, changeNode, type QueueChange, type QueueView } from './queue-change.ts';
 import type { beginStep } from './step.ts';
@@ -20,7 +21,7 @@ export const OUTDATED =
 /** Starts the queued jobs whose inputs are ready, up to the limit of running jobs. */
 export function dispatchJobs(
   { queue, apply, liveJobs }: ReturnType<typeof beginStep>,
-  isPromptBeingImproved: (nodeId: string) => boolean,
+  { isPromptBeingImproved, nodesFor }: Pick<Surroundings, 'isPromptBeingImproved' | 'nodesFor'>,
 ) {
   const { jobs, nodes } = queue;
   const attempts = Map.groupBy(jobs.values(), ({ nodeId }) => nodeId);
@@ -39,7 +40,7 @@ export function dispatchJobs(
     }
     const kind = jobKindOf(node);
     const isFull = running[kind] >= MAX_RUNNING_JOBS[kind];
-    apply(dispatchJob(job, { node, missing, isFull }, queue));
+    apply(dispatchJob(job, { node, missing, isFull, nodesFor }, queue));
     if (jobs.get(job.jobId)?.status === 'running') running[kind] += 1;
   }
 }
@@ -69,12 +70,13 @@ interface Readiness {
   missing: readonly MissingInput[];
   /** The limit of running jobs of this kind is reached. */
   isFull: boolean;
+  nodesFor: Surroundings['nodesFor'];
 }
 
 /** Starts the job, lets it wait, or fails it when its node or inputs no longer match the plan. */
 function dispatchJob(
   job: QueueJob,
-  { node, missing, isFull }: Readiness,
+  { node, missing, isFull, nodesFor }: Readiness,
   queue: QueueView,
 ): QueueChange[] {
   const renewed = job.awaitingPromptImprovement && {
@@ -94,7 +96,7 @@ function dispatchJob(
     const wait: QueueChange = { kind: 'wait', nodeId: node.id, reason };
     return renewed ? [wait, changeJob(job, renewed)] : [wait];
   }
-  const record = describeRun(node, queue.nodes);
+  const record = describeRun(node, nodesFor(job));
   const start = changeJob(job, { ...renewed, status: 'running', record });
   // Any other status belongs to an earlier run.
   return isNodeAtWork(node) ? [start] : [start, changeNode(node.id, { status: 'queued' })];
