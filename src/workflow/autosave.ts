@@ -1,4 +1,4 @@
-import { isNodeAtWork } from '../../shared/workflow-node.ts';
+import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import type { Canvas } from '../document/store.ts';
 import type { ProjectStore } from './project-state.ts';
 
@@ -21,6 +21,15 @@ interface Autosaved {
 export function createAutosave(canvas: Canvas, { store, keep, save }: Autosaved) {
   let questions = 0;
 
+  function saveChanges() {
+    if (canvas.hasUnsavedChanges()) save();
+  }
+
+  function saveByItself() {
+    const { trouble, isSaving } = store.getState();
+    if (!isSaving && !questions && trouble?.kind !== 'changed-elsewhere') saveChanges();
+  }
+
   return {
     /**
      * Pauses autosave while the person is asked about unsaved changes, until the returned function is
@@ -35,89 +44,113 @@ export function createAutosave(canvas: Canvas, { store, keep, save }: Autosaved)
 
     /** Writes drafts and saves automatically, until the returned function is called. */
     watch() {
-      let draftTimer: ReturnType<typeof setTimeout> | undefined;
-      let viewTimer: ReturnType<typeof setTimeout> | undefined;
-      let restTimer: ReturnType<typeof setTimeout> | undefined;
-      let startTimer: ReturnType<typeof setTimeout> | undefined;
-      let movedAt = 0;
-      const noteMovement = () => {
-        movedAt = Date.now();
-      };
-      const unsubscribe = canvas.subscribe((state, before) => {
-        if (state.version !== before.version) noteMovement();
-        const isView = state.viewport !== before.viewport && state.nodes === before.nodes;
-        if (isView) {
-          // A draft would interrupt the movement, and the view alone isn't worth that.
-          clearTimeout(viewTimer);
-          viewTimer = setTimeout(keep, DRAFT_PAUSE_MS);
-        } else if (state.version !== before.version) {
-          draftTimer ??= setTimeout(() => {
-            draftTimer = undefined;
-            keep();
-          }, DRAFT_PAUSE_MS);
-        }
-        const working = (nodes: typeof state.nodes) => nodes.filter(isNodeAtWork).length;
-        const isSameCanvas = state.nodes !== before.nodes && state.openings === before.openings;
-        const started = isSameCanvas ? working(state.nodes) - working(before.nodes) : 0;
-        // Other tabs of a browser wait for the result as well.
-        const isAwaitedElsewhere = started < 0 && !window.morlavex;
-        if (started > 0 || isAwaitedElsewhere) {
-          startTimer ??= setTimeout(saveStarted, DRAWN_MS);
-        }
-      });
-      /**
-       * Sends the draft, and the project a moment later. When a thousand nodes have changed, the window
-       * can answer in between.
-       */
-      const keepAndThen = (saveProject: () => void) => {
-        keep();
-        return setTimeout(saveProject);
-      };
-      /** Saves new generations a moment later, so that the window first shows them. */
-      const saveStarted = () => {
-        startTimer = keepAndThen(() => {
-          startTimer = undefined;
-          if (canvas.hasUnsavedChanges()) save();
-        });
-      };
-      const saveByItself = () => {
-        const { trouble, isSaving } = store.getState();
-        const isAllowed = !isSaving && !questions && trouble?.kind !== 'changed-elsewhere';
-        if (isAllowed && canvas.hasUnsavedChanges()) save();
-      };
-      const saveAtRest = (since: number) => {
-        const now = Date.now();
-        const isMoving = now - movedAt < REST_MS && now - since < LONGEST_MOVEMENT_MS;
-        restTimer = isMoving
-          ? setTimeout(saveAtRest, REST_MS, since)
-          : keepAndThen(() => {
-              restTimer = undefined;
-              saveByItself();
-            });
-      };
-      const autosave = setInterval(() => {
-        if (!restTimer) saveAtRest(Date.now());
-      }, AUTOSAVE_MS);
+      // When a thousand nodes have changed, the window can answer between the draft and the project.
+      const generations = createDelay(saveChanges, 0);
+      const project = createDelay(saveByItself, 0);
+      const stops = [
+        writeDrafts(canvas, keep),
+        watchGenerations(canvas, () => {
+          keep();
+          generations.begin();
+        }),
+        watchPauses(canvas, () => {
+          keep();
+          project.begin();
+        }),
+        generations.stop,
+        project.stop,
+      ];
       // The window is closing, so no answers can be awaited.
       const leaveWindow = () => {
         keep();
         saveByItself();
       };
       window.addEventListener('pagehide', leaveWindow);
-      // Some movements change nothing until their end, such as drawing a selection box.
-      window.addEventListener('pointermove', noteMovement, { passive: true });
       return () => {
         // The canvas may have crashed, with words that are not in the draft yet.
         keep();
         window.removeEventListener('pagehide', leaveWindow);
-        window.removeEventListener('pointermove', noteMovement);
-        unsubscribe();
-        clearTimeout(draftTimer);
-        clearTimeout(viewTimer);
-        clearTimeout(restTimer);
-        clearTimeout(startTimer);
-        clearInterval(autosave);
+        for (const stop of stops) stop();
       };
+    },
+  };
+}
+
+/** Writes each change into the draft shortly after it was made. */
+function writeDrafts(canvas: Canvas, keep: () => unknown) {
+  const afterChange = createDelay(keep, DRAFT_PAUSE_MS);
+  const afterMovement = createDelay(keep, DRAFT_PAUSE_MS);
+  const unsubscribe = canvas.subscribe((state, before) => {
+    if (state.viewport !== before.viewport && state.nodes === before.nodes) {
+      // A draft would interrupt the movement, and the view alone isn't worth that.
+      afterMovement.stop();
+      afterMovement.begin();
+    } else if (state.version !== before.version) afterChange.begin();
+  });
+  return () => {
+    unsubscribe();
+    afterChange.stop();
+    afterMovement.stop();
+  };
+}
+
+const countAtWork = (nodes: readonly WorkflowNode[]) => nodes.filter(isNodeAtWork).length;
+
+/** Calls back a moment after generations have started, so that the window first shows them. */
+function watchGenerations(canvas: Canvas, onStart: () => void) {
+  const afterDrawing = createDelay(onStart, DRAWN_MS);
+  const unsubscribe = canvas.subscribe(({ nodes, openings }, before) => {
+    if (nodes === before.nodes || openings !== before.openings) return;
+    const started = countAtWork(nodes) - countAtWork(before.nodes);
+    // Other tabs of a browser wait for the result as well.
+    const isAwaitedElsewhere = started < 0 && !window.morlavex;
+    if (started > 0 || isAwaitedElsewhere) afterDrawing.begin();
+  });
+  return () => {
+    unsubscribe();
+    afterDrawing.stop();
+  };
+}
+
+/** Calls back every few seconds, but not while something moves. */
+function watchPauses(canvas: Canvas, onPause: () => void) {
+  let dueAt = performance.now() + AUTOSAVE_MS;
+  let movedAt = 0;
+  const noteMovement = () => {
+    movedAt = performance.now();
+  };
+  const timer = setInterval(() => {
+    const now = performance.now();
+    const isMoving = now - movedAt < REST_MS && now - dueAt < LONGEST_MOVEMENT_MS;
+    if (now < dueAt || isMoving) return;
+    dueAt = now + AUTOSAVE_MS;
+    onPause();
+  }, REST_MS);
+  const unsubscribe = canvas.subscribe(({ version }, before) => {
+    if (version !== before.version) noteMovement();
+  });
+  // Some movements change nothing until their end, such as drawing a selection box.
+  window.addEventListener('pointermove', noteMovement, { passive: true });
+  return () => {
+    clearInterval(timer);
+    unsubscribe();
+    window.removeEventListener('pointermove', noteMovement);
+  };
+}
+
+/** Does the work once, a while after the first `begin`. */
+function createDelay(work: () => void, ms: number) {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  return {
+    begin() {
+      timer ??= setTimeout(() => {
+        timer = undefined;
+        work();
+      }, ms);
+    },
+    stop() {
+      clearTimeout(timer);
+      timer = undefined;
     },
   };
 }
