@@ -34,110 +34,117 @@ const HOLD_MS = 500;
 const REST_MS = 200;
 
 /** Moves the control with its owner and with the view, without rendering it again. */
-export function useFloatingPlace(
-  control: RefObject<HTMLElement | null>,
-  { owner, scale, place }: FloatingControl,
-) {
-  useLayoutEffect(() => {
-    const element = control.current;
-    if (!element) return;
-    let size = { width: 0, height: 0 };
-    let room: Room;
-    let settledAt: Box | undefined;
-    let touchedAt = Number.NEGATIVE_INFINITY;
-    let isPressed = false;
-    let isWriting = false;
-    let next: ReturnType<typeof setTimeout> | undefined;
+export function useFloatingPlace(element: RefObject<HTMLElement | null>, control: FloatingControl) {
+  useLayoutEffect(
+    () => (element.current ? keepInPlace(element.current, control) : undefined),
+    [element, control],
+  );
+}
 
-    function settle({ isSteady = false, glides = false } = {}) {
+function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingControl) {
+  let size: Size;
+  let room: Room;
+  let settledAt: Box | undefined;
+  let next: ReturnType<typeof setTimeout> | undefined;
+
+  function measure() {
+    size = { width: element.offsetWidth, height: element.offsetHeight };
+    room = measureRoom();
+  }
+
+  function settle({ isSteady = false, glides = false } = {}) {
+    clearTimeout(next);
+    const { viewport } = canvas.getState();
+    const box = owner();
+    settledAt = box;
+    if (!box) return;
+    const start = toScreen({ x: box.left, y: box.top }, viewport);
+    const end = toScreen({ x: box.right, y: box.bottom }, viewport);
+    const grown = scale(viewport.zoom);
+    const drawn = grown * viewport.zoom;
+    const { x, y, width } = place(
+      { left: start.x, top: start.y, right: end.x, bottom: end.y },
+      { width: size.width * drawn, height: size.height * drawn },
+      room,
+      viewport.zoom,
+      isSteady,
+    );
+    const [dx, dy] = [(x - start.x) / viewport.zoom, (y - start.y) / viewport.zoom];
+    element.style.transition = glides ? 'transform var(--calm) var(--ease)' : '';
+    element.style.transform = `translate(${dx}px, ${dy}px) scale(${grown})`;
+    element.style.width = width === undefined ? '' : `${width / drawn}px`;
+  }
+
+  /** Places the control again, as soon as nobody is about to press something in it. */
+  function follow() {
+    const box = owner();
+    const isInPlace = box?.left === settledAt?.left && box?.top === settledAt?.top;
+    const wait = use.remainingMs();
+    if (!isInPlace) settle();
+    else if (wait <= 0) settle({ isSteady: use.isWriting(), glides: true });
+    else {
       clearTimeout(next);
-      next = undefined;
-      const { viewport } = canvas.getState();
-      const box = owner();
-      settledAt = box;
-      if (!element || !box) return;
-      const start = toScreen({ x: box.left, y: box.top }, viewport);
-      const end = toScreen({ x: box.right, y: box.bottom }, viewport);
-      const grown = scale(viewport.zoom);
-      const drawn = grown * viewport.zoom;
-      const { x, y, width } = place(
-        { left: start.x, top: start.y, right: end.x, bottom: end.y },
-        { width: size.width * drawn, height: size.height * drawn },
-        room,
-        viewport.zoom,
-        isSteady,
-      );
-      const [dx, dy] = [(x - start.x) / viewport.zoom, (y - start.y) / viewport.zoom];
-      element.style.transition = glides ? 'transform var(--calm) var(--ease)' : '';
-      element.style.transform = `translate(${dx}px, ${dy}px) scale(${grown})`;
-      element.style.width = width === undefined ? '' : `${width / drawn}px`;
+      next = setTimeout(follow, wait);
     }
-    function measure() {
-      if (!element) return;
-      size = { width: element.offsetWidth, height: element.offsetHeight };
-      room = measureRoom();
-    }
+  }
 
-    /** Places the control again, as soon as nobody is about to press something in it. */
-    function follow() {
-      const box = owner();
-      const isInPlace = box?.left === settledAt?.left && box?.top === settledAt?.top;
-      const wait = isPressed ? HOLD_MS : touchedAt + HOLD_MS - performance.now();
-      if (!isInPlace) settle();
-      else if (wait <= 0) settle({ isSteady: isWriting, glides: true });
-      else {
-        clearTimeout(next);
-        next = setTimeout(follow, wait);
-      }
-    }
-    const onTouch = ({ type, buttons }: PointerEvent) => {
-      isPressed = type !== 'pointerup' && buttons > 0;
-      isWriting = false;
-      touchedAt = performance.now();
-    };
-    const onLeave = () => {
-      isPressed = false;
-      touchedAt = Number.NEGATIVE_INFINITY;
-      follow();
-    };
-    /** While a person types in the control, it may grow at once: nothing in it is being clicked. */
-    const onWrite = () => {
-      isWriting = true;
-      touchedAt = Number.NEGATIVE_INFINITY;
-    };
-    const onResize = () => {
-      measure();
-      follow();
-    };
-    const onOtherRoom = () => {
-      measure();
-      settle();
-    };
-    const onMove = () => {
+  const onOtherRoom = () => {
+    measure();
+    settle();
+  };
+  onOtherRoom();
+  const use = watchUse(element, follow);
+  const observer = new ResizeObserver(() => {
+    measure();
+    follow();
+  });
+  observer.observe(element);
+  const stopWatching = watchVisibleArea(onOtherRoom);
+  const unsubscribe = canvas.subscribe(({ viewport, nodes }, before) => {
+    if (viewport !== before.viewport) {
       settle({ isSteady: true });
       next = setTimeout(follow, REST_MS);
-    };
+    } else if (nodes !== before.nodes) follow();
+  });
+  return () => {
+    clearTimeout(next);
+    use.stop();
+    observer.disconnect();
+    stopWatching();
+    unsubscribe();
+  };
+}
 
-    onOtherRoom();
-    const listening = new AbortController();
-    const { signal } = listening;
-    for (const type of ['pointermove', 'pointerdown', 'pointerup'] as const)
-      element.addEventListener(type, onTouch, { signal });
-    element.addEventListener('pointerleave', onLeave, { signal });
-    element.addEventListener('input', onWrite, { signal });
-    const observer = new ResizeObserver(onResize);
-    observer.observe(element);
-    const stopWatching = watchVisibleArea(onOtherRoom);
-    const unsubscribe = canvas.subscribe((state, before) => {
-      if (state.viewport !== before.viewport) onMove();
-      else if (state.nodes !== before.nodes) follow();
-    });
-    return () => {
-      clearTimeout(next);
-      listening.abort();
-      observer.disconnect();
-      stopWatching();
-      unsubscribe();
-    };
-  }, [control, owner, scale, place]);
+/** Watches how a person uses a control, which must not move away from under the pointer. */
+function watchUse(element: HTMLElement, onLeave: () => void) {
+  let isPressed = false;
+  let isWriting = false;
+  let heldUntil = 0;
+  const listening = new AbortController();
+  const { signal } = listening;
+  const onTouch = ({ type, buttons }: PointerEvent) => {
+    isPressed = type !== 'pointerup' && buttons > 0;
+    isWriting = false;
+    heldUntil = performance.now() + HOLD_MS;
+  };
+  for (const type of ['pointermove', 'pointerdown', 'pointerup'] as const)
+    element.addEventListener(type, onTouch, { signal });
+  const leave = () => {
+    isPressed = false;
+    heldUntil = 0;
+    onLeave();
+  };
+  element.addEventListener('pointerleave', leave, { signal });
+  // While a person types in the control, it may grow at once: nothing in it is being clicked.
+  const onWrite = () => {
+    isWriting = true;
+    heldUntil = 0;
+  };
+  element.addEventListener('input', onWrite, { signal });
+  return {
+    isWriting: () => isWriting,
+    /** How long the control has to stay where it is. */
+    remainingMs: () => (isPressed ? HOLD_MS : heldUntil - performance.now()),
+    stop: () => listening.abort(),
+  };
 }
