@@ -15,9 +15,11 @@ export function keepScrolledToEnd(
   onAtEnd: (isAtEnd: boolean) => void,
 ) {
   let isAtEnd = true;
+  /** The last message of the person, and its distance from the top of the list when it was new. */
   let anchor: Element | undefined;
-  let room = 0;
   let peek = 0;
+  /** The free space below the conversation. */
+  let room = 0;
   let lastTop = 0;
   let lastHeight = 0;
   let lastWindowHeight = 0;
@@ -32,52 +34,43 @@ export function keepScrolledToEnd(
     viewport.scrollTop = top;
     lastTop = viewport.scrollTop;
   };
-  const toEnd = () => {
-    scrollTo(viewport.scrollHeight);
-    tell(true);
-  };
 
   function settle() {
-    const { clientHeight: height } = viewport;
     const latest = findLatestAnchor(column);
     const isNew = latest !== anchor;
     anchor = latest;
     // The distance is set once, so that the message stays in place when the list gets lower.
-    if (isNew) peek = Math.max(LEAST_PEEK_PX, Math.round(height * 0.3));
-    const start = latest?.getBoundingClientRect().top ?? 0;
-    const { bottom, height: length } = column.getBoundingClientRect();
-    const belowAnchor = bottom - room - start;
-    const isLow = height < LEAST_HEIGHT_PX;
-    const forAnswer = latest && !isLow ? height - peek - belowAnchor : 0;
-    // When something below is removed, its room stays free, so that the text above doesn't move.
-    const wasFilled = lastTop + height - (length - room);
+    if (isNew) peek = Math.max(LEAST_PEEK_PX, Math.round(viewport.clientHeight * 0.3));
+    const needed = measureRoom(isNew);
+    if (needed !== room) column.style.paddingBottom = `${needed}px`;
+    room = needed;
+    if (isNew && anchor && !isLow()) {
+      const { top } = anchor.getBoundingClientRect();
+      scrollTo(viewport.scrollTop + top - viewport.getBoundingClientRect().top - peek);
+    } else if (isHeld) scrollTo(lastTop);
+    else if (isAtEnd || isNew) scrollTo(viewport.scrollHeight);
+    // A list that gets shorter while it shows its start reports no scrolling.
+    tell(distance() <= NEAR_PX);
+  }
+
+  const isLow = () => viewport.clientHeight < LEAST_HEIGHT_PX;
+
+  /** How much has to be free below: for the answer, and so that the text above stays where it is. */
+  function measureRoom(isNew: boolean) {
+    const { clientHeight: height } = viewport;
     // A larger window shows more of the older messages instead.
     const isSameWindow = window.innerHeight === lastWindowHeight;
-    lastWindowHeight = window.innerHeight;
     const freed = isSameWindow ? Math.max(0, height - lastHeight) : 0;
-    const most = isHeld ? height : room + freed;
-    const needed = Math.max(
-      0,
-      forAnswer,
-      isNew || !latest || isLow ? 0 : Math.min(wasFilled, most),
-    );
+    lastWindowHeight = window.innerHeight;
     lastHeight = height;
-    if (needed !== room) {
-      room = needed;
-      column.style.paddingBottom = `${room}px`;
-    }
-    if (isNew && latest && !isLow) {
-      scrollTo(viewport.scrollTop + start - viewport.getBoundingClientRect().top - peek);
-      tell(distance() <= NEAR_PX);
-    } else if (isHeld) {
-      scrollTo(lastTop);
-      tell(distance() <= NEAR_PX);
-    } else if (isAtEnd || isNew) {
-      toEnd();
-    } else {
-      // A list that gets shorter while it shows its start reports no scrolling.
-      tell(distance() <= NEAR_PX);
-    }
+    if (!anchor || isLow()) return 0;
+    const { bottom, height: length } = column.getBoundingClientRect();
+    const belowAnchor = bottom - room - anchor.getBoundingClientRect().top;
+    const forAnswer = Math.max(0, height - peek - belowAnchor);
+    if (isNew) return forAnswer;
+    // What is removed below leaves its room free.
+    const wasFilled = lastTop + height - (length - room);
+    return Math.max(forAnswer, Math.min(wasFilled, isHeld ? height : room + freed));
   }
 
   /**
@@ -120,7 +113,10 @@ export function keepScrolledToEnd(
   column.addEventListener('click', hold, { capture: true });
   settle();
   return {
-    toEnd,
+    toEnd() {
+      scrollTo(viewport.scrollHeight);
+      tell(true);
+    },
     stop() {
       growth.disconnect();
       additions.disconnect();
