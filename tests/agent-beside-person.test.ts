@@ -56,6 +56,11 @@ test('the assistant leaves the words that the person is typing', async () => {
   const update = { nodeType: 'Image', target, patch: { prompt: 'A ship', aspectRatio: '9:16' } };
   const updated = await call('updateNodes', { updates: [update] });
   expect(updated).toMatchObject({ ok: true, warnings: [{ code: 'promptIsTyped' }] });
+  const nodeIds = [createdNodeIds?.boat];
+  expect(await call('queueNodes', { nodeIds })).toMatchObject({
+    ok: false,
+    skippedNodeIds: nodeIds,
+  });
   await page.keyboard.type('boat');
   expect(await nodes()).toMatchObject([{ prompt: 'A paper boat', aspectRatio: '9:16' }]);
 });

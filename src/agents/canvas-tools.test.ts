@@ -127,6 +127,24 @@ test('what the person has generated since an agent read it is ordered again only
   expect(await call('queueNodes', both)).toMatchObject({ queuedNodeIds: ['a', 'b'] });
 });
 
+test('what the person is still typing is not ordered, neither for its own node nor for others', async () => {
+  const { call, write, provider } = await openWithAgent([
+    makeNode('text', 'Text', { prompt: 'A fox in the sn' }),
+    makeNode('a', 'Image', { parentIds: ['text'] }),
+    makeNode('b', 'Image', { prompt: 'A boat' }),
+  ]);
+  const both = { nodeIds: ['a', 'b'], mode: 'targets_only' };
+  write('b');
+  const refused = { ok: false, error: expect.stringContaining('typing'), skippedNodeIds: ['b'] };
+  expect(await call('queueNodes', { nodeIds: ['b'] })).toMatchObject(refused);
+  write('text');
+  const answer = { ok: true, queuedNodeIds: ['b'], skippedNodeIds: ['a'] };
+  expect(await call('queueNodes', both)).toMatchObject(answer);
+  write();
+  expect(await call('queueNodes', both)).toMatchObject({ queuedNodeIds: ['a'] });
+  expect(provider.jobs.size).toBe(2);
+});
+
 test('an agent may order again what only shows another of its pictures since', async () => {
   const resultUrls = ['/library/1.png', '/library/2.png'];
   const made = { prompt: 'a', status: 'success', resultUrl: resultUrls[0], resultUrls } as const;

@@ -46,6 +46,24 @@ function findWrittenNodeId() {
   return activeElement?.closest<HTMLElement>('[data-node-id]')?.dataset.nodeId;
 }
 
+/** The person may still look for the next word after so long. */
+const LOOKS_FOR_WORDS_MS = 10_000;
+let lastTyped: { target: EventTarget | null; at: number } | undefined;
+document.addEventListener(
+  'input',
+  ({ target }) => {
+    lastTyped = { target, at: performance.now() };
+  },
+  { capture: true },
+);
+
+function findUnfinishedNodeId() {
+  const isUnfinished =
+    lastTyped?.target === document.activeElement &&
+    performance.now() - (lastTyped?.at ?? 0) < LOOKS_FOR_WORDS_MS;
+  return isUnfinished ? findWrittenNodeId() : undefined;
+}
+
 /** As the person reads it on the node's card. */
 function findRefusal(node: WorkflowNode) {
   const refusal = refuseOrder(node, indexNodes(canvas.getState().nodes), getActiveModelIds());
@@ -61,6 +79,7 @@ export const createTools = () =>
     getReferenceAssets,
     findRefusal,
     findWrittenNodeId,
+    findUnfinishedNodeId,
   });
 
 export const assistantTools = createTools();

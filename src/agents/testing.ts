@@ -14,6 +14,7 @@ export async function openWithAgent(...given: Parameters<typeof openWindow>) {
     getReferenceAssets: () => [],
     findRefusal: () => undefined,
     findWrittenNodeId: () => writtenNodeId,
+    findUnfinishedNodeId: () => writtenNodeId,
   });
   /** The open project as the target of a new call. */
   const here = (): CallOrigin => {

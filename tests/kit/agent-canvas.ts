@@ -34,6 +34,7 @@ export function openAgentCanvas(workflowId = 'film') {
     getReferenceAssets: () => [],
     findRefusal: () => undefined,
     findWrittenNodeId: () => undefined,
+    findUnfinishedNodeId: () => undefined,
   });
   const { openings } = canvas.getState();
   const origin = { runId: 'run', target: { workflowId, openings } };

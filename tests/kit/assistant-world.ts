@@ -162,6 +162,7 @@ export function createAssistantWorld(
         getReferenceAssets: () => [],
         findRefusal: () => undefined,
         findWrittenNodeId: () => undefined,
+        findUnfinishedNodeId: () => undefined,
       });
       const openProject = () => {
         const { workflowId: id = '', openings } = canvas.getState();

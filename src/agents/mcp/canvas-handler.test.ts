@@ -84,6 +84,7 @@ async function openWindow(nodes: WorkflowNode[] = []) {
         getReferenceAssets: () => [],
         findRefusal: () => undefined,
         findWrittenNodeId: () => undefined,
+        findUnfinishedNodeId: () => undefined,
       }),
     focusNodes: (ids) => canvas.select(ids),
   };

@@ -17,6 +17,8 @@ export interface OrderDependencies {
   queue: Pick<Queue, 'triggerQueue' | 'findNodesToStart'>;
   /** Why the node can't be ordered as it is; nothing when it can. */
   findRefusal(node: WorkflowNode): string | undefined;
+  /** The node in which the person has typed a moment ago, so that its words may be incomplete. */
+  findUnfinishedNodeId(): string | undefined;
 }
 
 /** The number of reasons that one answer gives. */
@@ -28,9 +30,12 @@ const IMPORTED =
 const MADE_MEANWHILE =
   'This was generated since you read it, so it was not ordered again. Look at the result, and queue it once more if another one is wanted.';
 
+const WORDS_ARE_TYPED =
+  'The person is typing the words for this right now, so it was not queued. Queue it again once they have finished.';
+
 /** Orders the generations that one agent asks for. */
 export function createAgentOrders(
-  { canvas, queue, findRefusal }: OrderDependencies,
+  { canvas, queue, findRefusal, findUnfinishedNodeId }: OrderDependencies,
   memory: AgentMemory,
   known: KnownNodes,
 ) {
@@ -45,6 +50,15 @@ export function createAgentOrders(
   function staysAsImported(nodeId: string) {
     const node = canvas.getNode(nodeId);
     return node && isImportedNode(node) && !memory.rewordedNodeIds().includes(nodeId);
+  }
+
+  /** Whether one of the nodes to generate would get words that the person is still typing. */
+  function needsUnfinishedWords(operation: QueueNodes, nodeId: string) {
+    const unfinished = findUnfinishedNodeId();
+    if (unfinished === undefined) return false;
+    return queue
+      .findNodesToStart(describeOrder(operation, [nodeId]))
+      .some((id) => id === unfinished || canvas.getNode(id)?.parentIds.includes(unfinished));
   }
 
   function describeRefusal(nodeId: string) {
@@ -63,7 +77,12 @@ export function createAgentOrders(
       if (made.length > 0 && made.length === targetNodeIds.length) {
         return { ...refuse(MADE_MEANWHILE), queuedNodeIds: [], skippedNodeIds: made };
       }
-      const wanted = targetNodeIds.filter((id) => !made.includes(id));
+      const typed = targetNodeIds.filter((id) => needsUnfinishedWords(operation, id));
+      const left = new Set([...made, ...typed]);
+      const wanted = targetNodeIds.filter((id) => !left.has(id));
+      if (typed.length > 0 && wanted.length === 0) {
+        return { ...refuse(WORDS_ARE_TYPED), queuedNodeIds: [], skippedNodeIds: [...left] };
+      }
       const request: QueueRequest = {
         ...describeOrder(operation, wanted),
         autoStart: operation.autoStart,
@@ -81,7 +100,7 @@ export function createAgentOrders(
         ok: answer.ok,
         ...(answer.error && { error: answer.error }),
         queuedNodeIds: [...answer.enqueuedNodeIds],
-        skippedNodeIds: [...answer.skippedNodeIds, ...imported, ...made],
+        skippedNodeIds: [...answer.skippedNodeIds, ...imported, ...left],
         ...(answer.runId && { queueRunId: answer.runId }),
       };
     },
