@@ -7,20 +7,12 @@ import { canvas } from '../document/store.ts';
 import { setLiveStatus } from '../generation/live-status.ts';
 import { explainFailure } from '../generation/node-failure.ts';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
-import { project } from '../workflow/index.ts';
-import type { ChangesFor } from '../workflow/stored-projects.ts';
+import { changeHome, followHome, type Home, isHomeOpen } from '../workflow/home.ts';
 import { createImportedNodes, replaceLink } from './imported-media.ts';
 import { buildLinkUrlPatch, hasOwnTitle, linkOf } from './link-node.ts';
 
-interface LinkImport {
-  /** Identifies the open canvas that the import belongs to. */
-  openings: number;
-  /** The project that the import belongs to, once the person has left it. */
-  workflowId?: string;
-}
-
 /** The running imports by node id. A cancelled one is removed, so that its late result is ignored. */
-const running = new Map<string, LinkImport>();
+const running = new Map<string, Home>();
 /** The cancelled imports that are still cleaning up. The next import of the same node waits for that. */
 const ending = new Map<string, Promise<unknown>>();
 
@@ -62,7 +54,7 @@ export async function handleLinkGenerate(id: string, { url }: { url?: string } =
   }
   const { linkPreview: preview, title } = findLink(id) ?? node;
   const ownTitle = hasOwnTitle({ title }) ? title : undefined;
-  const own: LinkImport = { openings: canvas.getState().openings };
+  const own: Home = { openings: canvas.getState().openings };
   const isWanted = () => running.get(id) === own;
   running.set(id, own);
   amendLink(id, { ...AT_WORK, title: ownTitle ?? getLinkDisplayTitle({ preview, url: link }) });
@@ -81,7 +73,7 @@ export async function handleLinkGenerate(id: string, { url }: { url?: string } =
     const nodes = await createImportedNodes(result, name);
     if (!isWanted()) return true;
     settle(id, own, AT_REST);
-    await changeProjectOf(own, (document) => replaceLink(id, nodes, document));
+    await changeHome(own, (document) => replaceLink(id, nodes, document));
     playSuccessCue();
   } catch (error) {
     if (!isWanted()) return true;
@@ -110,26 +102,17 @@ export function applyPastedLink(id: string, text: string) {
   if (node) canvas.edit({ kind: 'patch', id, patch: buildLinkUrlPatch(node, text) });
 }
 
-const isOnOpenCanvas = ({ openings }: LinkImport) => openings === canvas.getState().openings;
-
-function settle(id: string, own: LinkImport, patch: NodePatch) {
+function settle(id: string, own: Home, patch: NodePatch) {
   running.delete(id);
   setLiveStatus(id, undefined);
   // When a project is left, its nodes are already reset.
-  if (isOnOpenCanvas(own)) amendLink(id, patch);
-}
-
-async function changeProjectOf(own: LinkImport, changesFor: ChangesFor) {
-  if (isOnOpenCanvas(own)) canvas.edit(changesFor(canvas.getDocument()));
-  // If the project was deleted, nothing needs to be done: the media are in the history.
-  else if (own.workflowId)
-    await project.changeStoredProject(own.workflowId, changesFor).catch(() => {});
+  if (isHomeOpen(own)) amendLink(id, patch);
 }
 
 function showProgress({ nodeId = '', phase, label, title }: LinkImportProgress) {
   const own = running.get(nodeId);
   const node = findLink(nodeId);
-  if (!own || !node || !isOnOpenCanvas(own)) return;
+  if (!own || !node || !isHomeOpen(own)) return;
   tell(nodeId, phase === 'downloading' ? 'generating' : phase, label || 'Downloading media');
   if (title && !hasOwnTitle(node)) amendLink(nodeId, { title });
 }
@@ -139,13 +122,11 @@ function showProgress({ nodeId = '', phase, label, title }: LinkImportProgress) 
  * person returns.
  */
 function followProjects() {
-  return canvas.subscribe(({ openings, workflowId }, before) => {
-    if (openings === before.openings) return;
+  return canvas.subscribe((now, before) => {
+    if (now.openings === before.openings) return;
     for (const [id, own] of running) {
-      if (own.openings === before.openings) own.workflowId = before.workflowId;
-      if (!own.workflowId || own.workflowId !== workflowId) continue;
-      own.openings = openings;
-      queueMicrotask(() => running.get(id) === own && amendLink(id, AT_WORK));
+      Object.assign(own, followHome(own, now, before));
+      if (isHomeOpen(own)) queueMicrotask(() => running.get(id) === own && amendLink(id, AT_WORK));
     }
   });
 }

@@ -8,7 +8,7 @@ import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { explainFailure } from '../../generation/node-failure.ts';
 import { getSignInIdToken } from '../../session/index.ts';
-import { rememberProject } from '../../workflow/remember-project.ts';
+import { rememberProject } from '../../workflow/home.ts';
 import { revealNodes } from '../view/focus.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 import { withoutFailure } from './dismiss-error.ts';

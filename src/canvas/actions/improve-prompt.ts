@@ -23,7 +23,7 @@ import {
 } from '../../models/prompt-improvements.ts';
 import { getSignInIdToken } from '../../session/index.ts';
 import { speak } from '../../ui/spoken-news.tsx';
-import { rememberProject } from '../../workflow/remember-project.ts';
+import { rememberProject } from '../../workflow/home.ts';
 
 type PromptRequest = Payload<'improve-prompt'>;
 

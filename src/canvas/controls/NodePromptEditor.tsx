@@ -15,7 +15,7 @@ import { speak } from '../../ui/spoken-news.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
 import { useDictation } from '../../voice/use-dictation.ts';
 import { VoiceRecorderOverlay } from '../../voice/VoiceRecorderOverlay.tsx';
-import { rememberProject } from '../../workflow/remember-project.ts';
+import { rememberProject } from '../../workflow/home.ts';
 import { focusCard } from '../keyboard/card-focus.ts';
 import { AssetMentionMenu } from './AssetMentionMenu.tsx';
 import { useConnectedPictures } from './connected-names.ts';

@@ -4,11 +4,11 @@ import { createAccountStore } from '../../backend/kept-for-account.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
 import { canvas, useScene } from '../../document/store.ts';
 import { showNote, showOutcome } from '../../ui/alerts.tsx';
-import { project } from '../../workflow/index.ts';
+import { changeHome, followHome, type Home } from '../../workflow/home.ts';
 import type { ChangesFor } from '../../workflow/stored-projects.ts';
 
 /** A medium on its way to the canvas. */
-export interface PendingMedium {
+export interface PendingMedium extends Home {
   /** The id that its node will have, or the id of the empty card that it goes into. */
   id: string;
   name: string;
@@ -17,12 +17,6 @@ export interface PendingMedium {
   place?: CanvasPoint;
   /** The uploaded share, from 0 to 1. After that, the library still prepares the file. */
   share: number;
-  /**
-   * Counts how often a canvas was opened: the medium belongs to the canvas that was open at this count.
-   */
-  openings: number;
-  /** The project that the medium belongs to, once the person has left that project. */
-  workflowId?: string;
 }
 
 /** The media on their way, for all projects. */
@@ -60,16 +54,12 @@ export const removePendingMedia = (ids: readonly string[]) =>
 
 /** Changes the project that the medium belongs to, whether it is open or not. */
 export async function changeProjectOfMedium(id: string, changesFor: ChangesFor) {
-  const home = getState().coming.find((one) => one.id === id);
-  if (home?.openings === canvas.getState().openings) {
-    canvas.edit(changesFor(canvas.getDocument()));
-  } else if (home?.workflowId) {
-    const changing = project.changeStoredProject(home.workflowId, changesFor).catch((error) => {
-      const isDeleted = error.code === 'NOT_FOUND';
-      if (!isDeleted) throw new Error(`${home.name} is not in its project. ${messageOf(error)}`);
-    });
-    await showOutcome(changing);
-  }
+  const medium = getState().coming.find((one) => one.id === id);
+  if (!medium) return;
+  const changing = changeHome(medium, changesFor).catch((error) => {
+    throw new Error(`${medium.name} is not in its project. ${messageOf(error)}`);
+  });
+  await showOutcome(changing);
 }
 
 /**
@@ -77,13 +67,9 @@ export async function changeProjectOfMedium(id: string, changesFor: ChangesFor) 
  * again when the person comes back.
  */
 export const keepPendingMediaWithProjects = () =>
-  canvas.subscribe(({ openings, workflowId }, before) => {
-    if (openings === before.openings || getState().coming.length === 0) return;
-    const coming = getState().coming.map((one) => {
-      const home = one.openings === before.openings ? before.workflowId : one.workflowId;
-      const isBack = home !== undefined && home === workflowId;
-      return { ...one, workflowId: home, openings: isBack ? openings : one.openings };
-    });
+  canvas.subscribe((now, before) => {
+    if (now.openings === before.openings || getState().coming.length === 0) return;
+    const coming = getState().coming.map((one) => ({ ...one, ...followHome(one, now, before) }));
     setState({ coming });
     // A canvas that was never saved can't be opened again.
     const lost = coming.filter((one) => one.openings === before.openings && !one.workflowId);
