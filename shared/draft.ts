@@ -14,8 +14,9 @@ export interface CanvasDraft {
   viewport?: Viewport;
   callouts?: { nextCalloutNumber: number; calloutSuffixCursor: Record<string, number> };
   /**
-   * The saved state of what this change was the first to replace. It tells these changes from those that
-   * another window has saved since. Undefined when that state isn't known.
+   * What the changed parts were in the saved project. Each is told once, with the first change that
+   * replaces it. With this, the changes can be told from those that another window has saved since.
+   * Undefined if the saved project isn't known.
    */
   replaced?: Omit<CanvasDraft, 'replaced'>;
 }
@@ -37,7 +38,7 @@ export interface DraftStart {
    * saved project.
    */
   isWhole: boolean;
-  /** The opening whose draft is part of this one, and is no longer needed. */
+  /** An earlier opening, whose draft can be removed because this one contains its changes. */
   continues?: string;
 }
 

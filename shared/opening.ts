@@ -25,12 +25,12 @@ export const isOpening = (value: unknown): value is Opening => {
   return typeof id === 'string' && typeof version === 'number';
 };
 
-/** Several saves of one opening, with no other between them: the last version and the first revision. */
+/** Saves in a row by the same opening: the version of the last one, and the revision of the first. */
 interface Saver extends Opening {
   since: number;
 }
 
-/** For a project older than these, it counts as certain that nobody has put an older copy in its place. */
+/** How many savers a project remembers. `isMadeFrom` accepts every state from before them. */
 const MOST_SAVERS = 100;
 
 const saversOf = ({ savers }: Record<string, unknown>): readonly Saver[] =>
@@ -49,13 +49,16 @@ export function addSaver(
   return [...others, { id, version, since: isSame ? last.since : revision }].slice(-MOST_SAVERS);
 }
 
-/** The last version of a canvas that the stored project contains. The opening may not know that. */
+/**
+ * The last version of the opening's canvas that the stored project contains. If the answer to its last save
+ * was lost, the opening itself doesn't know that.
+ */
 export const versionSavedBy = (openingId: string, stored: Record<string, unknown>) =>
   saversOf(stored).findLast(({ id }) => id === openingId)?.version;
 
 /**
- * Whether the stored project was made from this earlier state of it. An older copy that was put in its
- * place was not, even if it has been saved again since.
+ * Whether the stored project goes back to this earlier state. False if somebody has put an older copy of
+ * the file in its place, even if that was saved again since.
  */
 export function isMadeFrom(
   { revision, openingId }: { revision: number; openingId?: string },

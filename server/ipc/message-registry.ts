@@ -54,7 +54,7 @@ export function createMessageRegistry({ handlers, telemetry, onAuthRejected }: D
     } catch (thrown) {
       const record = normalizeIpcError(name, thrown);
       console.error('[IPC Error]', record);
-      // Its message may be missing in the record, which is for people.
+      // The record has a message for people, which may not name the cause.
       if (!(thrown instanceof Failure)) console.error(thrown);
       if (!signInRequests.has(name)) return record;
       return { ok: true, value: await signInFailure(record) };

@@ -38,7 +38,7 @@ export function createDraftKeeper(
 ) {
   /** The canvas as the draft contains it. Undefined before the first change and after an error. */
   let kept: CanvasState | undefined;
-  /** The parts of the saved canvas that the draft contains beside the changes. */
+  /** The parts of which the draft tells already what they were when the canvas was saved. */
   const told = new Set<string>();
   /** Whether the last write to the draft has worked. */
   let isTaken = Promise.resolve(true);
@@ -94,7 +94,7 @@ export function createDraftKeeper(
 
     savedCanvas: () => draftBase.saved,
 
-    /** Called when the project's file doesn't continue the saved canvas. */
+    /** Called when the project's file wasn't made from the saved canvas. */
     forgetSavedCanvas() {
       draftBase = { ...draftBase, saved: undefined };
       kept = undefined;
@@ -106,7 +106,7 @@ export function createDraftKeeper(
       reportChangesKept(true);
     },
 
-    /** The next draft contains that of an earlier opening. */
+    /** Called when the changes from an earlier opening's draft are on the canvas. The next draft replaces it. */
     continue(openingId: string) {
       draftBase = { ...draftBase, start: { ...draftBase.start, continues: openingId } };
       kept = undefined;

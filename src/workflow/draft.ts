@@ -26,8 +26,8 @@ export function draftOf(before: CanvasDocument, after: CanvasDocument): CanvasDr
 }
 
 /**
- * The saved state of everything that has changed since, without what is in `told` already: ids of nodes,
- * and names of the other parts. Adds the rest to `told`.
+ * What the changed parts of the canvas were when it was saved. Parts in `told` are left out, and the
+ * others added to it: nodes by their id, all else by its name.
  */
 export function findReplaced(saved: CanvasDocument, now: CanvasDocument, told: Set<string>) {
   const isNews = (name: string) => !told.has(name) && told.add(name);
@@ -47,10 +47,10 @@ function applyDraft(document: CanvasDocument, draft: CanvasDraft): CanvasDocumen
 }
 
 /**
- * The canvas without those changes of its draft that the stored project lacks. Undefined if the draft doesn't
- * know what it has changed.
+ * The last state that the canvas and the stored project have in common. Undefined if the draft doesn't tell
+ * what its changes have replaced.
  */
-function undoDraft(
+function findCommonState(
   canvas: CanvasDocument,
   { changes, openingId }: KeptDraft,
   stored: Record<string, unknown>,
@@ -96,7 +96,7 @@ export function restoreDraft(
       : missing.reduce((changed, change) => applyDraft(changed, change.draft), document);
   if (later) return { canvas: own, isChangedElsewhere: false };
   const saved =
-    draft.base && isMadeFrom(draft.base, stored) ? undoDraft(own, draft, stored) : undefined;
+    draft.base && isMadeFrom(draft.base, stored) ? findCommonState(own, draft, stored) : undefined;
   const joined = saved && joinChanges(saved, own, document);
   const canvas = joined ?? own;
   if (hasSameContent(canvas, document)) return undefined;

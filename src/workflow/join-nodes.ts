@@ -19,7 +19,7 @@ type Source = 'own' | 'other' | undefined;
 
 /**
  * The parts of a node that tabs can change independently, with the version that counts when both have
- * changed the part. Undefined if the person has to decide. What is missing here is one part: the settings.
+ * changed the part. Undefined if the person has to decide. All other fields form one part: the settings.
  */
 const PARTS: readonly { fields: Fields; ofBoth?(versions: NodeVersions): Source }[] = [
   { fields: ['x', 'y'], ofBoth: () => 'own' },

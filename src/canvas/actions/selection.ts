@@ -22,7 +22,7 @@ export const clearSelection: CanvasAction = {
     if (selectionBox) cancelPointers();
     const { activeElement } = document;
     const cardId = cardIdOf(activeElement);
-    // By keyboard, the way out of a card's controls leads to the card.
+    // From the controls of a card, the key first leads back to the card.
     if (cardId && cardId !== focusedCardId() && activeElement?.matches(':focus-visible')) {
       return focusCard(cardId);
     }

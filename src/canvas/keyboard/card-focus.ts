@@ -128,7 +128,7 @@ export function keepFocus(element: HTMLElement) {
     if (selectedNodeIds !== before.selectedNodeIds) {
       // The card may be drawn before `settle` runs. With the focus, it would take the selection back.
       if (awaitedCardId && !selectedNodeIds.includes(awaitedCardId)) awaitedCardId = undefined;
-      // The focus tells of a single card.
+      // A single card gets the focus, so the screen reader reads it by itself.
       const count = selectedNodeIds.length;
       if (count > 1 && isLedByKeys()) speak(`${countWithNoun(count, 'node')} selected`);
       queueMicrotask(settle);

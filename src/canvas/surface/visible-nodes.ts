@@ -82,7 +82,7 @@ export function useDrawnNodes() {
       const state = canvas.getState();
       isLight = isLightweightNodeZoom(state.viewport.zoom, isLight);
       const isMoving = state.viewport !== last?.viewport || isDragging(useGestures.getState());
-      // Another project has another zoom too, but nobody zooms there.
+      // The zoom also changes when another project opens, but then the nodes are others too.
       if (state.nodes === last?.nodes && state.viewport.zoom !== last.viewport.zoom) {
         isZooming = true;
       }

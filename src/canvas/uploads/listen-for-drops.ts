@@ -112,7 +112,7 @@ function handleDrop(event: DragEvent, data: DataTransfer) {
   const visible = visibleBox();
   const arrange: Arrangement = (nodes) => {
     const placed = placeInRows(nodes, point, visible);
-    // Several need more room than the place that the person has chosen.
+    // A single node stays exactly where it was dropped. Several need more room.
     return nodes.length > 1 ? keepClearOfOthers(placed) : placed;
   };
   if (files.length + folders.length > 0) showOutcome(addDroppedFiles(files, folders, arrange));
