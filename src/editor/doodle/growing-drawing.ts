@@ -39,21 +39,73 @@ export function createGrowingDrawing<Item>(canvas: HTMLCanvasElement, requestRed
   const context = contextOf(canvas);
   const below = contextOf(document.createElement('canvas'));
   const growing = contextOf(document.createElement('canvas'));
+  if (!context || !below || !growing) return () => {};
+  const contexts = [context, below, growing];
   /** The item on the canvas `growing`, as far as it is drawn. */
   let grown: Item | undefined;
   let drawnBelow: readonly Item[] = [];
   let drawnUnder: readonly unknown[] = [];
   let drawnLast: readonly unknown[] = [];
-  for (const emptied of [canvas, below?.canvas, growing?.canvas]) {
-    emptied?.addEventListener('contextrestored', () => {
+  for (const { canvas } of contexts) {
+    canvas.addEventListener('contextrestored', () => {
       drawnUnder = drawnLast = [];
       grown = undefined;
       requestRedraw();
     });
   }
 
-  return ({ size, pixelRatio, items, dependencies, over = [], ...draw }: Painting<Item>) => {
-    if (!context || !below || !growing) return;
+  function setSize(width: number, height: number) {
+    for (const { canvas } of contexts) {
+      if (canvas.width === width && canvas.height === height) continue;
+      canvas.width = width;
+      canvas.height = height;
+      grown = undefined;
+    }
+  }
+
+  const clear = (one: CanvasRenderingContext2D, { width, height }: Size) => {
+    one.setTransform(1, 0, 0, 1, 0, 0);
+    one.clearRect(0, 0, canvas.width, canvas.height);
+    one.scale(canvas.width / width, canvas.height / height);
+  };
+
+  /** Draws all items but the last one. Those that are there and haven't changed stay. */
+  const drawBelow = (items: readonly Item[], hasSameGround: boolean, painting: Painting<Item>) => {
+    const { size } = painting;
+    if (hasSameGround && drawnBelow.every((item, at) => item === items[at])) {
+      for (const item of items.slice(drawnBelow.length)) {
+        if (item === grown) below.drawImage(growing.canvas, 0, 0, size.width, size.height);
+        else painting.drawItem(below, item);
+      }
+      return;
+    }
+    const changes = hasSameGround ? changesBetween(drawnBelow, items) : undefined;
+    const area = changes && painting.changedArea?.(changes.removed, changes.added);
+    if (area) {
+      below.save();
+      clipToPixels(below, area, canvas.width / size.width, canvas.height / size.height);
+    }
+    clear(below, size);
+    painting.drawGround?.(below);
+    for (const item of items) {
+      if (!area || painting.isIn?.(item, area) !== false) painting.drawItem(below, item);
+    }
+    if (area) below.restore();
+  };
+
+  /** Draws the last item, and only what was added to it if it is growing. */
+  const drawLast = (item: Item, { size, drawItem, drawGrowth }: Painting<Item>) => {
+    if (!drawGrowth) return drawItem(context, item);
+    if (grown === undefined || !drawGrowth(growing, item, grown)) {
+      clear(growing, size);
+      drawItem(growing, item);
+    }
+    grown = item;
+    context.drawImage(growing.canvas, 0, 0, size.width, size.height);
+  };
+
+  return (painting: Painting<Item>) => {
+    const { size, pixelRatio, items, dependencies, over = [] } = painting;
     const width = Math.max(1, Math.round(size.width * pixelRatio));
     const height = Math.max(1, Math.round(size.height * pixelRatio));
     const under = [width, height, ...dependencies];
@@ -61,55 +113,14 @@ export function createGrowingDrawing<Item>(canvas: HTMLCanvasElement, requestRed
     const last = [...under, ...items, ...over];
     if (shallow(last, drawnLast)) return;
     drawnLast = last;
-    for (const { canvas } of [context, below, growing]) {
-      if (canvas.width === width && canvas.height === height) continue;
-      canvas.width = width;
-      canvas.height = height;
-      grown = undefined;
-    }
-    const start = (context: CanvasRenderingContext2D) => {
-      context.setTransform(1, 0, 0, 1, 0, 0);
-      context.clearRect(0, 0, width, height);
-      context.scale(width / size.width, height / size.height);
-    };
-
+    setSize(width, height);
     const all = items.slice(0, -1);
-    const hasSameGround = shallow(under, drawnUnder);
-    const isLonger = hasSameGround && drawnBelow.every((item, at) => item === all[at]);
-    const changes = hasSameGround && !isLonger ? changesBetween(drawnBelow, all) : undefined;
-    const area = changes && draw.changedArea?.(changes.removed, changes.added);
-    if (isLonger) {
-      for (const item of all.slice(drawnBelow.length)) {
-        if (item === grown) below.drawImage(growing.canvas, 0, 0, size.width, size.height);
-        else draw.drawItem(below, item);
-      }
-    } else if (area) {
-      below.save();
-      clipToPixels(below, area, width / size.width, height / size.height);
-      start(below);
-      draw.drawGround?.(below);
-      for (const item of all) if (draw.isIn?.(item, area) !== false) draw.drawItem(below, item);
-      below.restore();
-    } else {
-      start(below);
-      draw.drawGround?.(below);
-      for (const item of all) draw.drawItem(below, item);
-    }
+    drawBelow(all, shallow(under, drawnUnder), painting);
     [drawnBelow, drawnUnder] = [all, under];
-
-    start(context);
+    clear(context, size);
     context.drawImage(below.canvas, 0, 0, size.width, size.height);
-    for (const item of items.slice(-1)) {
-      if (draw.drawGrowth) {
-        if (grown === undefined || !draw.drawGrowth(growing, item, grown)) {
-          start(growing);
-          draw.drawItem(growing, item);
-        }
-        grown = item;
-        context.drawImage(growing.canvas, 0, 0, size.width, size.height);
-      } else draw.drawItem(context, item);
-    }
-    draw.drawOver?.(context);
+    for (const item of items.slice(-1)) drawLast(item, painting);
+    painting.drawOver?.(context);
   };
 }
 
