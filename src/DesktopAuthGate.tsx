@@ -1,4 +1,4 @@
-import { lazy, Suspense } from 'react';
+import { lazy, Suspense, useLayoutEffect, useState } from 'react';
 import { DesktopAuthScreen } from './screens/sign-in/desktop-auth-screen.tsx';
 import { OfferedSignInDialog } from './screens/sign-in/offered-sign-in-dialog.tsx';
 import { isAccountReady } from './session/session-state.ts';
@@ -23,18 +23,24 @@ export function DesktopAuthGate() {
     onRetry: auth.refreshAccess,
   };
 
+  const [isCanvasShown, setCanvasShown] = useState(false);
+  const isReady = isAccountReady(auth);
   return (
     <>
-      {isAccountReady(auth) ? (
-        <Suspense
-          fallback={
-            <DesktopAuthScreen {...screen} phase="checking_session" error={null} isBusy={false} />
-          }
-        >
+      {isReady && (
+        <Suspense fallback={null}>
           <App session={auth} />
+          <WhileShown tell={setCanvasShown} />
         </Suspense>
-      ) : (
-        <DesktopAuthScreen {...screen} phase={auth.phase} error={auth.error} isBusy={auth.isBusy} />
+      )}
+      {/* The same screen from the check of the account until the canvas is there, so that it fades in once. */}
+      {!(isReady && isCanvasShown) && (
+        <DesktopAuthScreen
+          {...screen}
+          phase={isReady ? 'checking_session' : auth.phase}
+          error={isReady ? null : auth.error}
+          isBusy={!isReady && auth.isBusy}
+        />
       )}
       {auth.offeredSignIn && (
         <OfferedSignInDialog
@@ -45,4 +51,13 @@ export function DesktopAuthGate() {
       )}
     </>
   );
+}
+
+/** Tells whether what it stands beside is shown, or still being loaded. */
+function WhileShown({ tell }: { tell(isShown: boolean): void }) {
+  useLayoutEffect(() => {
+    tell(true);
+    return () => tell(false);
+  }, [tell]);
+  return null;
 }

@@ -85,6 +85,21 @@ test('an account service that is down says so, and signing in works once it is b
   await window.getByTestId('canvas').waitFor();
 });
 
+test('whoever was here before waits at one screen, which does not go and come again', async () => {
+  const { window } = application;
+  await window.addInitScript(`{
+    window.screens = new Set();
+    const note = () => {
+      const screen = document.querySelector('[data-testid="sign-in-screen"]');
+      if (screen) window.screens.add(screen);
+    };
+    new MutationObserver(note).observe(document, { childList: true, subtree: true });
+  }`);
+  await window.reload();
+  await window.getByTestId('canvas').waitFor();
+  expect(await window.evaluate('screens.size')).toBe(1);
+});
+
 test('killed processes come back or leave nothing behind', async () => {
   await isReady();
   const [first] = backendsOf(application);
