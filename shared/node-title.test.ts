@@ -19,6 +19,7 @@ test.each([
     'Extraordinarily counterintuitive misunderstandings everywhere',
     'Extraordinarily counterintuitive',
   ],
+  [`${'a'.repeat(35)}🎏🎐`, `A${'a'.repeat(34)}`],
   ['node-12', ''],
   ['  ', ''],
 ])('"%s" is called "%s"', (prompt, title) => {

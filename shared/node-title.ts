@@ -1,3 +1,4 @@
+import { cutText } from './cut-text.ts';
 import { fieldsOf, textOf } from './fields.ts';
 
 const TITLE_MAX_WORDS = 5;
@@ -80,7 +81,7 @@ function firstWords(text: string) {
 }
 
 const shorten = (text: string) =>
-  (text.length > TITLE_MAX_CHARS ? text.slice(0, TITLE_MAX_CHARS).replace(/ [^ ]*$/, '') : text)
+  (text.length > TITLE_MAX_CHARS ? cutText(text, TITLE_MAX_CHARS).replace(/ [^ ]*$/, '') : text)
     .trim()
     .replace(TRAILING_MARKS, '');
 

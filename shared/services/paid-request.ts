@@ -1,3 +1,4 @@
+import { cutText } from '../cut-text.ts';
 import { Failure, messageOf } from '../failure.ts';
 import { joinSentences } from '../failure-text.ts';
 import { fieldsOf, textOf } from '../fields.ts';
@@ -126,7 +127,7 @@ const LONGEST_REASON = 180;
 function serviceFailure(service: string, cause: Failure) {
   const { providerError } = cause;
   const said = textOf(fieldsOf(fieldsOf(providerError).error).message) || messageOf(cause);
-  const reason = said.length > LONGEST_REASON ? `${said.slice(0, LONGEST_REASON)}…` : said;
+  const reason = said.length > LONGEST_REASON ? `${cutText(said, LONGEST_REASON)}…` : said;
   const named = reason.includes(service) ? reason : `${service} failed: ${reason}`;
   return Object.assign(cause, {
     message: joinSentences(named, MAY_HAVE_BEEN_CHARGED),

@@ -1,3 +1,4 @@
+import { cutText } from '../../../shared/cut-text.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
 import { getShownSlot } from '../../document/results/shown-picture.ts';
@@ -83,5 +84,5 @@ function beginningOf(text: string) {
     .replace(/\s+/g, ' ')
     .trim();
   if (line.length <= MOST_LETTERS) return line.replace(/[.,;:]$/, '');
-  return `${line.slice(0, MOST_LETTERS).replace(/[\s.,;:]+\S*$/, '')}…`;
+  return `${cutText(line, MOST_LETTERS).replace(/[\s.,;:]+\S*$/, '')}…`;
 }
