@@ -74,6 +74,23 @@ test('a picture is described and set up by keys alone', async () => {
   expect((await node('fed-by-2'))?.prompt).toBe('');
 });
 
+test('the arrow keys keep the chosen name in sight, however many there are', async () => {
+  await select('fed-by-9');
+  await focusOn('canvas-node');
+  await press('Enter');
+  await focusOn('node-prompt-input');
+  await press('/');
+  const names = find('asset-mention-menu').getByRole('option');
+  await names.first().waitFor();
+  const count = await names.count();
+  for (let step = 1; step < count; step += 1) await press('ArrowDown');
+  await expect.poll(() => names.last().getAttribute('aria-selected')).toBe('true');
+  const menu = await find('asset-mention-menu').boundingBox();
+  const last = await names.last().boundingBox();
+  expect(last!.y + last!.height).toBeLessThan(menu!.y + menu!.height);
+  await press('Escape');
+});
+
 test('a model that cannot be used gives way with a reason, and the project stays unchanged', async () => {
   const before = await page.evaluate(() => {
     canvas.edit({

@@ -4,9 +4,6 @@ import { resolveMediaUrl } from '../../backend/media-url.ts';
 import type { MentionCandidate } from './mentions.ts';
 import styles from './prompt-editor.module.css';
 
-/** The distance between the prompt and the menu above it. */
-const GAP = 16;
-
 interface AssetMentionMenuProps {
   id: string;
   candidates: readonly MentionCandidate[];
@@ -20,11 +17,16 @@ interface AssetMentionMenuProps {
 export function AssetMentionMenu(props: AssetMentionMenuProps) {
   const { id, candidates, highlighted, onHighlight, onChoose, onClose } = props;
   const menu = useRef<HTMLDivElement>(null);
+  const isEmpty = candidates.length === 0;
   useLayoutEffect(() => {
-    const { height = 0 } = menu.current?.getBoundingClientRect() ?? {};
-    const roomAbove = menu.current?.parentElement?.getBoundingClientRect().top ?? 0;
-    menu.current?.toggleAttribute('data-below', height + GAP > roomAbove);
-  });
+    // The prompt around the menu becomes its anchor.
+    const source = menu.current?.parentElement;
+    if (!isEmpty && source) menu.current?.showPopover({ source });
+  }, [isEmpty]);
+  useLayoutEffect(() => {
+    const option = menu.current?.querySelectorAll('[role="option"]')[highlighted];
+    option?.scrollIntoView({ block: 'nearest' });
+  }, [highlighted]);
   useEffect(() => {
     const leave = ({ target }: PointerEvent) => {
       if (!menu.current?.contains(target as Node)) onClose();
@@ -33,12 +35,13 @@ export function AssetMentionMenu(props: AssetMentionMenuProps) {
     return () => window.removeEventListener('pointerdown', leave, { capture: true });
   }, [onClose]);
 
-  if (candidates.length === 0) return null;
+  if (isEmpty) return null;
   const groups = [...Map.groupBy(candidates, ({ category }) => category)];
   return (
     <div
       ref={menu}
       id={id}
+      popover="manual"
       className={styles.mentions}
       role="listbox"
       aria-label="Mentions"
@@ -60,7 +63,8 @@ export function AssetMentionMenu(props: AssetMentionMenuProps) {
                 aria-selected={index === highlighted}
                 className={styles.candidate}
                 data-testid={`asset-mention-${candidate.id}`}
-                onPointerEnter={() => onHighlight(index)}
+                // Not the pointer's entering: entries also move under a resting pointer while keys scroll.
+                onPointerMove={() => onHighlight(index)}
                 onMouseDown={(event) => event.preventDefault()}
                 onClick={() => onChoose(candidate)}
               >
