@@ -14,8 +14,8 @@ export function AgentAttachmentStrip({
 }) {
   const strip = useRef<HTMLDivElement>(null);
   const [overflow, setOverflow] = useState(FITS);
-  const measure = () => {
-    const next = getAttachmentOverflowState(strip.current!);
+  const measure = (element: HTMLElement) => {
+    const next = getAttachmentOverflowState(element);
     setOverflow((now) =>
       now.isOverflowing === next.isOverflowing && now.left === next.left && now.right === next.right
         ? now
@@ -24,15 +24,16 @@ export function AgentAttachmentStrip({
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: the newest is what one wants to see.
   useLayoutEffect(() => {
-    strip.current!.scrollLeft = strip.current!.scrollWidth;
-    measure();
+    const element = strip.current!;
+    element.scrollLeft = element.scrollWidth;
+    measure(element);
   }, [itemCount]);
   useEffect(() => {
     const element = strip.current!;
     const observer = new ResizeObserver(() => {
       const { isOverflowing, right } = getAttachmentOverflowState(element);
       if (!isOverflowing || !right) element.scrollLeft = element.scrollWidth;
-      measure();
+      measure(element);
     });
     observer.observe(element);
     return () => observer.disconnect();
@@ -44,7 +45,7 @@ export function AgentAttachmentStrip({
       data-overflow-left={overflow.left || undefined}
       data-overflow-right={overflow.right || undefined}
       data-testid="agent-attachment-strip"
-      onScroll={measure}
+      onScroll={({ currentTarget }) => measure(currentTarget)}
     >
       <div className={styles.row}>{children}</div>
     </div>
