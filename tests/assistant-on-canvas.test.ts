@@ -17,6 +17,7 @@ const corner = { x: 40, y: 30 };
 const press = (key: string) => running.application.window.keyboard.press(key);
 
 const picture = picturePath('dusk', 900, 600);
+const longName = 'Words'.repeat(40);
 const nodes: WorkflowNode[] = [
   makeNode('lake', 'Image', {
     x: 0,
@@ -27,7 +28,7 @@ const nodes: WorkflowNode[] = [
     resultAspectRatio: '3/2',
     resultUrls: [picture, picturePath('dawn', 900, 600)],
   }),
-  makeNode('words', 'Text', { x: 900, title: 'Words', prompt: 'A lake', textMode: 'editing' }),
+  makeNode('words', 'Text', { x: 900, title: longName, prompt: 'A lake', textMode: 'editing' }),
 ];
 
 beforeAll(async () => {
@@ -67,7 +68,7 @@ test('what lies on the canvas goes into the next message, and the panel makes ro
   await card('words').click({ button: 'right', position: corner });
   await find('context-menu-item-add-to-chat').click();
   await attachments.nth(2).waitFor();
-  await expect.poll(() => attachments.allInnerTexts()).toEqual(['Lake #1', 'Lake #2', 'Words']);
+  await expect.poll(() => attachments.allInnerTexts()).toEqual(['Lake #1', 'Lake #2', longName]);
   await find('new-agent-close').click();
 });
 
@@ -179,6 +180,10 @@ test('a question is seen while the panel is closed, and counts what is left when
   await letAssistantCall({ name: 'deleteNodes', input: { targets } });
   const question = find('new-agent-generation-approval');
   await question.getByText('2 nodes').waitFor();
+  // The long name pushes no answer out of the panel.
+  const panel = await find('new-agent-panel').boundingBox();
+  const answer = await find('new-agent-generation-approve').boundingBox();
+  expect(answer!.x + answer!.width).toBeLessThan(panel!.x + panel!.width);
   await find('new-agent-close').click();
   await find('ask-morly-questions').waitFor();
   await card('words').click({ position: corner });

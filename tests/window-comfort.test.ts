@@ -40,6 +40,37 @@ test('the focus returns to what opened the assistant, and to a name that was wri
   expect(await find('topbar-title').textContent()).toBe('Harbour');
 });
 
+test('a long name is read from its beginning, and leaves the answers to a question in sight', async () => {
+  const { window } = running.application;
+  await find('topbar-title').press('Enter');
+  await window.keyboard.insertText('مهرجان'.repeat(30));
+  await window.keyboard.press('Enter');
+  await hasFocus('topbar-title');
+  const isBeginningSeen = window.evaluate(`(() => {
+    const name = document.querySelector('[data-testid="topbar-title"]');
+    const letter = new Range();
+    letter.setStart(name.firstChild, 0);
+    letter.setEnd(name.firstChild, 1);
+    return letter.getBoundingClientRect().right <= name.getBoundingClientRect().right;
+  })()`);
+  expect(await isBeginningSeen).toBe(true);
+
+  await window.keyboard.press('Control+s');
+  await find('topbar-save-state').getByText('Saved').waitFor();
+  await window.setViewportSize({ width: 550, height: 350 });
+  await find('topbar-projects').click();
+  await find('project-row').first().hover();
+  await find('project-delete').first().click();
+  const question = find('project-delete-question');
+  const cutOff = await question.evaluate(
+    ({ scrollWidth, clientWidth }) => scrollWidth - clientWidth,
+  );
+  expect(cutOff).toBe(0);
+  await find('project-delete-cancel').click();
+  await window.keyboard.press('Escape');
+  await window.setViewportSize({ width: 1280, height: 800 });
+}, 60_000);
+
 test('a double click opens what a click opens, and takes the cursor out of no prompt', async () => {
   const { keyboard, mouse } = running.application.window;
   await find('topbar-zoom').dblclick();
