@@ -143,6 +143,16 @@ test('the light over a card stays until the new picture is there, so that the ol
   await light.waitFor({ state: 'detached' });
   expect(await node.getByRole('img').getAttribute('src')).toContain('again=1');
   await page.unrouteAll();
+
+  await page.evaluate(
+    `canvas.edit({ kind: 'patch', id: 'image-again', patch: { status: 'loading' } })`,
+  );
+  await node.getByTestId('generation-loader').waitFor();
+  await page.evaluate(`{
+    const patch = { status: 'success', resultUrl: 'lost:picture' };
+    canvas.edit({ kind: 'patch', id: 'image-again', patch });
+  }`);
+  await light.waitFor({ state: 'detached' });
 });
 
 test('missing pictures are told above the card, or in its panel while that is open', async () => {

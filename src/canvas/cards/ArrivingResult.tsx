@@ -6,6 +6,9 @@ import { useShownSlot } from './shown.ts';
 /** How long the light takes to fade, as its styles say. */
 const FADE_MS = 300;
 
+/** How long the light waits for a result that doesn't appear. */
+const LONGEST_WAIT_MS = 3000;
+
 /**
  * Keeps the loader's light over a card until its new result is drawn, and then lets it fade. Without it,
  * the old result or an empty card would be seen for a moment.
@@ -32,22 +35,30 @@ function Cover({ onGone }: { onGone(): void }) {
     const card = light.current?.parentElement;
     const cover = new AbortController();
     const { signal } = cover;
-    const leave = async ({ target }: Event) => {
+    const leave = () => {
+      if (signal.aborted) return;
+      setLeaving(true);
+      clearTimeout(timer);
+      timer = setTimeout(end.current, FADE_MS);
+    };
+    // Some results are lost, and some clips are opened only when somebody points at them.
+    let timer = setTimeout(leave, LONGEST_WAIT_MS);
+    const watch = async ({ target }: Event) => {
       if (target instanceof HTMLImageElement) {
         // An open clip lies over its still picture.
         if (card?.querySelector('video')) return;
         await target.decode().catch(() => {});
       }
-      if (signal.aborted) return;
-      setLeaving(true);
-      const timer = setTimeout(end.current, FADE_MS);
-      signal.addEventListener('abort', () => clearTimeout(timer));
+      leave();
     };
     for (const name of ['load', 'loadeddata', 'error']) {
       // These events don't bubble, but they can be caught on their way down.
-      card?.addEventListener(name, leave, { capture: true, signal });
+      card?.addEventListener(name, watch, { capture: true, signal });
     }
-    return () => cover.abort();
+    return () => {
+      clearTimeout(timer);
+      cover.abort();
+    };
   }, []);
   return <LoaderLight ref={light} isLeaving={isLeaving} inert />;
 }
