@@ -111,6 +111,30 @@ test('access that is granted after Escape records nothing', async () => {
   await expect.poll(states).toEqual(['ended']);
 });
 
+test('words that could not be written down are there at the second try, and whoever has left hears of it', async () => {
+  const faults = `${running.profile.cloud.url}/sandbox/faults`;
+  const fault = { route: 'POST /managed/voice/transcriptions', status: 503 };
+  const refuse = (more: object) =>
+    fetch(faults, { method: 'POST', body: JSON.stringify({ ...fault, ...more }) });
+  await refuse({});
+  await listen();
+  await press('Enter');
+  await find('voice-recorder-overlay').getByText('answer 503').waitFor();
+  await focused('voice-insert');
+  await press('Enter');
+  await focused('node-prompt-input');
+  expect(await prompt()).toBe(`A fox runs ${WORDS}`);
+
+  await refuse({ delayMs: 600_000 });
+  await listen();
+  await press('Enter');
+  await overlaySays('Transcribing voice input');
+  await leaveCard();
+  await find('node-controls').waitFor({ state: 'detached' });
+  await fetch(faults, { method: 'DELETE' });
+  await find('alert').getByText('What you said could not be written down.').waitFor();
+});
+
 test('words that take a while find their place in a prompt that was left and edited', async () => {
   const route = 'POST /managed/voice/transcriptions';
   const answer = await holdAnswers(running.profile.cloud, route);

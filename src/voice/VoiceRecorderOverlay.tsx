@@ -1,4 +1,4 @@
-import { Check, X } from 'lucide-react';
+import { Check, RotateCw, X } from 'lucide-react';
 import {
   type KeyboardEvent,
   type MouseEvent,
@@ -17,6 +17,8 @@ interface VoiceRecorderOverlayProps {
   field: RefObject<HTMLElement | null>;
   isStarting?: boolean;
   isTranscribing?: boolean;
+  /** Why the recording could not be written down. Then the buttons offer another try. */
+  trouble?: string;
   cancelOnLeft?: boolean;
   onConfirm(): void;
   onCancel(): void;
@@ -30,6 +32,7 @@ export function VoiceRecorderOverlay({
   field,
   isStarting = false,
   isTranscribing = false,
+  trouble,
   cancelOnLeft = false,
   onConfirm,
   onCancel,
@@ -41,7 +44,7 @@ export function VoiceRecorderOverlay({
     const buttons = overlay.current?.querySelectorAll<HTMLElement>('button:enabled') ?? [];
     const next = Array.from(buttons).at(-1) ?? overlay.current;
     next?.focus({ preventScroll: true });
-  }, [isStarting, isTranscribing]);
+  }, [isStarting, isTranscribing, trouble]);
   useLayoutEffect(() => {
     const { current } = overlay;
     return () => {
@@ -81,17 +84,25 @@ export function VoiceRecorderOverlay({
           >
             <X size={16} />
           </IconButton>
-          <p className={styles.phase}>{isStarting ? 'Waiting for the microphone' : 'Listening'}</p>
-          <LevelBars levelsRef={levelsRef} />
+          {trouble ? (
+            <p className={styles.trouble}>{trouble}</p>
+          ) : (
+            <>
+              <p className={styles.phase}>
+                {isStarting ? 'Waiting for the microphone' : 'Listening'}
+              </p>
+              <LevelBars levelsRef={levelsRef} />
+            </>
+          )}
           <IconButton
             testId="voice-insert"
-            label="Insert voice input"
+            label={trouble ? 'Try again' : 'Insert voice input'}
             disabled={isStarting}
             onMouseDown={keepFocus}
             // Ignores the second click of a double click on the button that started the recording.
             onClick={({ detail }) => detail < 2 && onConfirm()}
           >
-            <Check size={16} />
+            {trouble ? <RotateCw size={16} /> : <Check size={16} />}
           </IconButton>
         </>
       )}

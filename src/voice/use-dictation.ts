@@ -40,7 +40,6 @@ export function useDictation(
 
   return {
     ...voice,
-    isBusy: voice.isStarting || voice.isListening || voice.isTranscribing,
     start() {
       const text = read() ?? '';
       const cursor = wasEntered.current ? field.current?.selectionEnd : undefined;

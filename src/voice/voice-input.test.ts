@@ -102,16 +102,34 @@ test('access that is granted after the end of it opens nothing', async () => {
 test.each([
   { trouble: 'a silent recorder', sound: '', error: 'No voice audio was captured.' },
   { trouble: 'a broken recorder', fails: true, error: 'Could not capture voice input.' },
-  { trouble: 'an unreachable service', refusal: 'Offline', error: 'Offline' },
-  { trouble: 'a speechless refusal', refusal: '', error: 'Could not transcribe voice input.' },
   { trouble: 'silence', text: ' ', error: 'No words were heard.' },
-])('$trouble gives no words but the reason', async ({ error, refusal, text = '', ...device }) => {
+])('$trouble gives no words but the reason', async ({ error, text = '', ...device }) => {
   Object.assign(microphone, device);
-  const transcribe = heard(text);
-  if (refusal !== undefined) transcribe.mockRejectedValue(new Error(refusal));
-  const { store, start, confirm } = createVoiceInput(transcribe);
+  const { store, start, confirm } = createVoiceInput(heard(text));
   await start();
   expect(await confirm()).toBe('');
   expect(store.getState()).toEqual({ phase: 'idle', error });
   expect(microphone.track.stop).toHaveBeenCalled();
+});
+
+test('what was said outlasts a failure of the service until it is written down or given up', async () => {
+  const transcribe = heard('a red fox');
+  transcribe.mockRejectedValueOnce(new Error('Offline')).mockRejectedValueOnce(new Error(''));
+  const { store, start, confirm, cancel } = createVoiceInput(transcribe);
+  await start();
+  expect(await confirm()).toBe('');
+  expect(store.getState()).toEqual({ phase: 'unwritten', error: 'Offline' });
+  expect(microphone.track.stop).toHaveBeenCalled();
+  expect(await confirm()).toBe('');
+  expect(store.getState().error).toBe('Could not transcribe voice input.');
+  expect(await confirm()).toBe('a red fox');
+  expect(store.getState()).toEqual({ phase: 'idle', error: undefined });
+  const [first, ...others] = transcribe.mock.calls.map(([audio]) => audio);
+  expect(others).toEqual([first, first]);
+
+  transcribe.mockRejectedValueOnce(new Error('Offline'));
+  await start();
+  await confirm();
+  cancel();
+  expect([store.getState().phase, await confirm()]).toEqual(['idle', '']);
 });

@@ -11,7 +11,8 @@ import {
 } from './microphone.ts';
 
 interface VoiceState {
-  phase: 'idle' | 'starting' | 'listening' | 'transcribing';
+  /** "unwritten" when the transcription has failed. The recording is kept for another try. */
+  phase: 'idle' | 'starting' | 'listening' | 'transcribing' | 'unwritten';
   error: string | undefined;
 }
 
@@ -22,6 +23,7 @@ export function createVoiceInput(transcribe: Transcribe) {
   const store = createStore<VoiceState>(() => ({ phase: 'idle', error: undefined }));
   const levelsRef = { current: new Float32Array(VOICE_LEVEL_BARS) };
   let recording: Recording | undefined;
+  let recorded: Awaited<ReturnType<Recording['finish']>> | undefined;
   /** Releases the microphone. */
   let release = () => {};
 
@@ -46,14 +48,19 @@ export function createVoiceInput(transcribe: Transcribe) {
     }
   }
 
-  /** Ends the recording and answers the text; an empty one after an error. */
+  /**
+   * Ends the recording and answers the text; an empty one after an error. If the transcription has failed,
+   * it is tried again.
+   */
   async function confirm() {
-    if (!recording || store.getState().phase !== 'listening') return '';
+    const { phase } = store.getState();
+    if (phase !== 'listening' && phase !== 'unwritten') return '';
     store.setState({ phase: 'transcribing', error: undefined });
     try {
-      const { audio, durationSeconds } = await recording.finish();
+      recorded ??= await recording!.finish();
       release();
-      const { text = '' } = await transcribe(audio, durationSeconds);
+      const { text = '' } = await transcribe(recorded.audio, recorded.durationSeconds);
+      recorded = undefined;
       const words = joinWords(String(text));
       store.setState({ error: words ? undefined : 'No words were heard.' });
       return words;
@@ -63,7 +70,7 @@ export function createVoiceInput(transcribe: Transcribe) {
     } finally {
       release();
       recording = undefined;
-      store.setState({ phase: 'idle' });
+      store.setState({ phase: recorded ? 'unwritten' : 'idle' });
     }
   }
 
@@ -72,6 +79,7 @@ export function createVoiceInput(transcribe: Transcribe) {
     if (store.getState().phase === 'transcribing') return;
     release();
     recording = undefined;
+    recorded = undefined;
     store.setState({ phase: 'idle', error: undefined });
   }
 

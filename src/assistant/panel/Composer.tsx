@@ -102,7 +102,6 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
     if (voice.error) assistant.store.setState({ error: voice.error });
   }, [voice.error]);
 
-  const isDictating = voice.isStarting || voice.isListening || voice.isTranscribing;
   return (
     <PromptInput
       className={styles.composer}
@@ -139,12 +138,13 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
           onSelectionChange={({ start }) => useDraft.setState({ cursorIndex: start })}
           onKeyDown={handleKey}
         />
-        {isDictating && (
+        {voice.isBusy && (
           <VoiceRecorderOverlay
             field={editor}
             levelsRef={voice.levelsRef}
             isStarting={voice.isStarting}
             isTranscribing={voice.isTranscribing}
+            trouble={voice.trouble}
             onConfirm={confirmDictation}
             onCancel={voice.cancel}
           />
@@ -152,7 +152,7 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
       </div>
       <ComposerFooter
         isEmpty={!text.trim() && attachments.length === 0}
-        isDictating={isDictating}
+        isDictating={voice.isBusy}
         onDictate={voice.supported ? voice.start : undefined}
       />
     </PromptInput>

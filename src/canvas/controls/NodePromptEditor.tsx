@@ -179,6 +179,7 @@ export function NodePromptEditor({ id, onSubmit, onImprove }: NodePromptEditorPr
           field={field}
           isStarting={dictation.isStarting}
           isTranscribing={dictation.isTranscribing}
+          trouble={dictation.trouble}
           cancelOnLeft
           onConfirm={dictation.confirm}
           onCancel={dictation.cancel}
