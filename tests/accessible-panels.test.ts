@@ -1,4 +1,4 @@
-import { beforeAll, describe } from 'vitest';
+import { beforeAll, describe, expect } from 'vitest';
 import { examinePlaces } from './kit/examine-places.ts';
 import { examinedCanvas } from './kit/examined-canvas.ts';
 
@@ -11,6 +11,7 @@ beforeAll(async () => {
   await makePicture();
 });
 
+const log = () => running.application.window.getByRole('log');
 const words = () => find('new-agent-prompt-input');
 const say = async (message: string) => {
   await press('ask-morly-button');
@@ -28,9 +29,16 @@ describe('nothing stops anybody beside the assistant', () => {
     'an answer': async () => {
       await open('ask-morly-button', 'new-agent-agree')();
       await press('new-agent-agree');
-      await running.application.window.getByText('Mind the storm drain.').waitFor();
-      await find('new-agent-send-button').waitFor();
-      await running.application.window.getByText('Mind the storm drain.').hover();
+      const last = log().getByText('Mind the storm drain.');
+      await last.waitFor();
+      await find('spoken-news')
+        .getByText(/^A paper boat.*Mind the storm drain/s)
+        .waitFor();
+      // Otherwise each piece would have been read aloud as it came.
+      const live =
+        "document.querySelector('[role=log] blockquote').closest('[aria-live]').ariaLive";
+      expect(await running.application.window.evaluate(live)).toBe('off');
+      await last.hover();
     },
     'nodes that are to be deleted': async () => {
       await say('sandbox:delete');
@@ -49,7 +57,7 @@ describe('nothing stops anybody beside the assistant', () => {
     },
     'a message that is said anew': async () => {
       await press('ask-morly-button');
-      await running.application.window.getByText('sandbox:blocked').hover();
+      await log().getByText('sandbox:blocked').hover();
       await press('agent-edit-message');
       await find('agent-edit-input').waitFor();
     },

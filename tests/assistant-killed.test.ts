@@ -37,7 +37,7 @@ test('the assistant goes on where it was when its process is killed under it', a
   await expect.poll(() => countRequests(profile.gateway, order), { timeout: 60_000 }).toBe(1);
   killBackend();
   await answer();
-  await window.getByText('Your picture is ready.').waitFor({ timeout: 90_000 });
+  await window.getByRole('log').getByText('Your picture is ready.').waitFor({ timeout: 90_000 });
   expect(await submissions(profile, 'A paper boat in the rain')).toBe(1);
   await expect.poll(() => window.getByTestId('canvas-node').count()).toBe(1);
 }, 300_000);

@@ -50,7 +50,7 @@ interface ConversationEntryProps {
   isNew?: boolean;
   /** An older entry, which is drawn when it comes near the visible part or when this ends. */
   isEarlier?: boolean;
-  /** Its text is still growing. Screen readers wait and then read it as a whole. */
+  /** Its text is still growing. Screen readers would read out each piece, some of them twice. */
   isGrowing?: boolean | undefined;
   /** Screen readers can read it, but don't read it out when it appears. */
   isQuiet?: boolean;
@@ -68,6 +68,8 @@ export function ConversationEntry({
 }: ConversationEntryProps) {
   const entry = useRef<HTMLDivElement>(null);
   const [isOld] = useState(isEarlier);
+  const [hasGrown, setHasGrown] = useState(isGrowing);
+  if (isGrowing && !hasGrown) setHasGrown(true);
   const [isNear, setNear] = useState(false);
   const isDrawn = isNear || !isEarlier;
   useEffect(() => {
@@ -84,8 +86,7 @@ export function ConversationEntry({
       ref={entry}
       className={styles.entry}
       // Screen readers shouldn't read out old entries when they are drawn.
-      aria-live={isOld || isQuiet ? 'off' : undefined}
-      aria-busy={isGrowing || undefined}
+      aria-live={isOld || isQuiet || hasGrown ? 'off' : undefined}
       data-message-id={messageId}
       data-scroll-anchor={scrollAnchor || undefined}
       data-new={isNew || undefined}

@@ -1,3 +1,5 @@
+import { useEffect, useRef, useState } from 'react';
+import { speak } from '../../ui/spoken-news.tsx';
 import { timeOfDay } from '../../ui/time-of-day.ts';
 import { AssistantAnswer } from '../chat/AssistantAnswer.tsx';
 import { CopyMessageButton } from '../chat/CopyMessageButton.tsx';
@@ -15,6 +17,13 @@ export function AssistantMessage({
 }) {
   const chatId = useConversation((state) => state.conversationId);
   const runId = useConversation((state) => state.run?.runId);
+  const answer = useRef<HTMLDivElement>(null);
+  const [hasGrown, setHasGrown] = useState(isStreaming);
+  if (isStreaming && !hasGrown) setHasGrown(true);
+  useEffect(() => {
+    // biome-ignore lint/performance/useDomNodeTextContent: it would join the words of two paragraphs.
+    if (hasGrown && !isStreaming && answer.current) speak(answer.current.innerText);
+  }, [hasGrown, isStreaming]);
   const footer = (
     <>
       <time dateTime={timestamp}>{timeOfDay(timestamp)}</time>
@@ -28,7 +37,11 @@ export function AssistantMessage({
   );
   return (
     <Message from="assistant" footer={footer}>
-      {text && <AssistantAnswer animate={isStreaming}>{text}</AssistantAnswer>}
+      {text && (
+        <div ref={answer}>
+          <AssistantAnswer animate={isStreaming}>{text}</AssistantAnswer>
+        </div>
+      )}
       {trace && <MessageTraceView trace={trace} {...focusActions} />}
     </Message>
   );

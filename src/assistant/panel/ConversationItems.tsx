@@ -134,7 +134,7 @@ function LiveTrace() {
         </ConversationEntry>
       )}
       {reasoningText && (
-        <ConversationEntry messageId="agent-reasoning" isGrowing={isRunning}>
+        <ConversationEntry messageId="agent-reasoning" isQuiet>
           <Reasoning
             text={reasoningText}
             title={isDeep ? 'DazoRedar' : 'Reasoning'}

@@ -205,6 +205,8 @@ function SelectedNodesTab() {
     <div className={styles.tabPlace}>
       <p
         role="status"
+        // The canvas has told it already.
+        aria-live="off"
         className={styles.selected}
         aria-label={`${nodes} selected for the agent`}
         data-leaving={isLeaving || undefined}
