@@ -37,6 +37,7 @@ function Backdrop({ isChecking }: { isChecking: boolean }) {
 export function DesktopAuthScreen(props: DesktopAuthScreenProps) {
   const { phase } = props;
   const [entry, setEntry] = useState({ isSignUp: false, email: '', password: '', wasSent: false });
+  const hasForm = phase === 'signed_out' || phase === 'authenticating';
 
   return (
     <main className={styles.screen} data-canvas-theme="dark" data-testid="sign-in-screen">
@@ -47,7 +48,8 @@ export function DesktopAuthScreen(props: DesktopAuthScreenProps) {
       </CrashGuard>
       <div
         className={`${styles.card} ${phase === 'checking_session' ? styles.passing : ''}`}
-        aria-live="polite"
+        // When the form comes back after a refusal, only the reason is new.
+        aria-live={hasForm && entry.wasSent ? 'off' : 'polite'}
       >
         {view()}
       </div>
@@ -55,20 +57,14 @@ export function DesktopAuthScreen(props: DesktopAuthScreenProps) {
   );
 
   function view() {
-    switch (phase) {
-      case 'checking_session':
-        return <LoadingView />;
-      case 'signed_out':
-      case 'authenticating':
-        return (
-          <>
-            <Logo />
-            <SignInForm {...props} entry={entry} onEntry={setEntry} />
-          </>
-        );
-      default:
-        return <ErrorView {...props} />;
-    }
+    if (phase === 'checking_session') return <LoadingView />;
+    if (!hasForm) return <ErrorView {...props} />;
+    return (
+      <>
+        <Logo />
+        <SignInForm {...props} entry={entry} onEntry={setEntry} />
+      </>
+    );
   }
 }
 

@@ -1,4 +1,4 @@
-import type { FormEvent } from 'react';
+import { type FormEvent, useId } from 'react';
 import { Button } from '../../ui/button.tsx';
 import { Notice } from '../../ui/notice.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
@@ -34,6 +34,7 @@ export function SignInForm({
   onEntry,
 }: SignInFormProps) {
   const { isSignUp, email, password, wasSent } = entry;
+  const noticeId = useId();
   const isAvailable = configured.firebase && configured.backend;
   const isWaitingForBrowser = phase === 'authenticating';
   const sentence =
@@ -63,7 +64,7 @@ export function SignInForm({
       <p className={styles.text}>
         {isSignUp ? 'Create an account to start building.' : 'Sign in to continue to your canvas.'}
       </p>
-      <form className={styles.form} onSubmit={submit}>
+      <form className={styles.form} aria-live="off" onSubmit={submit}>
         <Button
           testId="sign-in-google"
           size="large"
@@ -101,6 +102,7 @@ export function SignInForm({
           autoComplete={isSignUp ? 'new-password' : 'current-password'}
           placeholder={isSignUp ? 'Create a password' : 'Enter your password'}
           autoFocus={wasSent}
+          aria-describedby={noticeId}
           disabled={isBusy}
           value={password}
           onChange={(text) => onEntry({ ...entry, password: text })}
@@ -123,8 +125,10 @@ export function SignInForm({
         >
           {isSignUp ? 'Already have an account? Log in' : 'New to Morlavex? Create an account'}
         </Button>
-        {sentence && <Notice testId="sign-in-notice">{sentence}</Notice>}
       </form>
+      <div id={noticeId} role="status" className={styles.reason}>
+        {sentence && <Notice testId="sign-in-notice">{sentence}</Notice>}
+      </div>
     </>
   );
 }
