@@ -75,6 +75,12 @@ test('somebody who does not see the cards hears what the keys have done', async 
   await key('Control+a');
   await hear('21 nodes selected');
   await key('Escape');
+  await nodeOf('first').focus();
+  await key('Shift+Tab');
+  await hear('A pair: 2 nodes selected');
+  await key('ArrowRight');
+  await hear('Moved right');
+  await key('Escape');
   await nodeOf('written').getByTestId('node-connector-right').press('Enter');
   await find('context-menu-item-existing-node').press('Enter');
   await key('Enter');

@@ -122,6 +122,23 @@ test('the focus goes along with what is duplicated, grouped, moved and taken bac
   expect(await page.evaluate(() => canvas.getState().viewport)).toMatchObject({ x: -20, y: 60 });
 });
 
+test('Tab goes to a group as a whole before its first card', async () => {
+  await press('Tab', 'Tab', 'Control+Shift+ArrowRight', 'Shift+F10', 'Enter', 'Escape');
+  const tabTo = async (key: string, ...ids: string[]) => {
+    await press(key);
+    await focusOn(ids.at(-1) as string);
+    expect(await selected()).toEqual(ids);
+  };
+  await tabTo('Tab', 'picture-2');
+  await tabTo('Shift+Tab', 'picture-1');
+  await tabTo('Shift+Tab', 'picture-2', 'picture-1');
+  await tabTo('Shift+Tab', 'picture-0');
+  await tabTo('Tab', 'picture-2', 'picture-1');
+  await tabTo('Tab', 'picture-1');
+  const description = page.locator(':focus').getAttribute('aria-description');
+  expect(await description).toContain('In the group New Group');
+});
+
 test('the view follows the focus to the controls around a large selection', async () => {
   await press('Tab', 'Control+a', 'Enter');
   const handle = page.locator('[data-testid="selection-resize-handle"]:focus');

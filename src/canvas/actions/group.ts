@@ -57,4 +57,6 @@ export function alignNodes(
     ...(groupId ? [{ kind: 'patch-group', id: groupId, patch: { alignment } } as const] : []),
     { kind: 'arrange', ids: nodeIds, alignment },
   ]);
+  // The buttons of a group tell its layout themselves.
+  if (!groupId) speak(`Arranged as a ${alignment}`);
 }

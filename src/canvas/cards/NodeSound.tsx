@@ -82,6 +82,7 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
           controls
           muted={isMuted}
           preload="metadata"
+          aria-label="Sound"
           data-testid="audio-player"
           onPointerDown={(event) => event.stopPropagation()}
           onLoadedMetadata={() => showProgress()}

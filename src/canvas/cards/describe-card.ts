@@ -1,5 +1,5 @@
 import { cutText } from '../../../shared/cut-text.ts';
-import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { WorkflowGroup, WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
 import { getShownSlot } from '../../document/results/shown-picture.ts';
 import { showsVideoFrame } from '../../document/results/video-moment.ts';
@@ -44,6 +44,20 @@ export function describeInputs({ parentIds }: WorkflowNode, index: NodeIndex) {
   if (parentIds.length > MOST_NAMED_INPUTS) return `. ${parentIds.length} inputs`;
   const names = parentIds.map((id) => index.get(id)?.title || index.get(id)?.type);
   return `. Input from ${names.join(' and ')}`;
+}
+
+export const describeGroup = ({ groupId }: WorkflowNode, groups: readonly WorkflowGroup[]) =>
+  groupId ? `. In the group ${labelsOf(groups).get(groupId)}` : '';
+
+const groupLabels = new WeakMap<readonly WorkflowGroup[], Map<string, string>>();
+
+function labelsOf(groups: readonly WorkflowGroup[]) {
+  let labels = groupLabels.get(groups);
+  if (!labels) {
+    labels = new Map(groups.map(({ id, label }) => [id, label]));
+    groupLabels.set(groups, labels);
+  }
+  return labels;
 }
 
 /** Numbers the crops of a picture, since those that were saved together have the same name. */

@@ -6,7 +6,7 @@ import { useGestures } from '../gestures/gesture-store.ts';
 import { handleNodePointerDown } from '../gestures/press-node.ts';
 import { registerCard } from '../keyboard/card-focus.ts';
 import styles from './card.module.css';
-import { describeCard, describeCrop, describeInputs } from './describe-card.ts';
+import { describeCard, describeCrop, describeGroup, describeInputs } from './describe-card.ts';
 import { useIsSelected } from './selected-cards.ts';
 
 /** Reads all values of a frame in one pass, since thousands of frames may ask at each change. */
@@ -20,7 +20,11 @@ function readFrame(scene: Scene, id: string) {
       y: node.y,
       type: node.type,
       title: node.title,
-      description: describeCrop(node, index) + describeCard(node) + describeInputs(node, index),
+      description:
+        describeCrop(node, index) +
+        describeCard(node) +
+        describeInputs(node, index) +
+        describeGroup(node, scene.groups),
       isGenerating: node.status === 'loading',
       isHighlighted:
         id === highlightedNodeId ||

@@ -9,6 +9,7 @@ import {
 } from '../../document/places/viewport.ts';
 import { canvas, isOnlySelected } from '../../document/store.ts';
 import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 import { writeContent } from '../actions/write-content.ts';
 import { openMenu } from '../menus/menu-store.ts';
 import { setViewportWithResistance, surfaceSize } from '../surface/surface-element.ts';
@@ -59,18 +60,35 @@ function handleTab({ target, currentTarget: surface, shiftKey }: KeyboardEvent<H
 }
 
 /**
- * Goes to the next or previous card. Before the first card is the canvas itself; after the last one, Tab
- * leaves the canvas.
+ * Goes to the next or previous card, and to a group as a whole before its first card. Before the first
+ * card is the canvas itself; after the last one, Tab leaves the canvas.
  */
 function goOn(surface: HTMLElement, id: string, step: -1 | 1) {
-  const order = readingOrder(canvas.getState().nodes);
+  const { nodes, selectedNodeIds } = canvas.getState();
+  const group = groupBeginningWith(id);
+  if (group.length > 0) {
+    const isAtGroup =
+      group.length === selectedNodeIds.length &&
+      group.every((one) => selectedNodeIds.includes(one));
+    if (step > 0 && isAtGroup) return goToNode(id);
+    if (step < 0 && !isAtGroup) return goToNode(id, group);
+  }
+  const order = readingOrder(nodes);
   const next = order[order.indexOf(id) + step];
-  if (next) return goToNode(next);
+  if (next) return goToNode(next, step > 0 ? groupBeginningWith(next) : []);
   if (step < 0) return canvas.select([]);
   noteTabbedOut();
   tabStopsIn(document.body)
     .find((stop) => surface.compareDocumentPosition(stop) === Node.DOCUMENT_POSITION_FOLLOWING)
     ?.focus();
+}
+
+/** The nodes of the group whose first card this is. */
+function groupBeginningWith(id: string) {
+  const { nodes, groups } = canvas.getState();
+  const group = groups.find(({ nodeIds }) => nodeIds.includes(id));
+  const isFirst = readingOrder(nodes).find((other) => group?.nodeIds.includes(other)) === id;
+  return group && isFirst ? group.nodeIds : [];
 }
 
 function handleOnCard(event: KeyboardEvent<HTMLElement>) {
@@ -83,7 +101,7 @@ function handleOnCard(event: KeyboardEvent<HTMLElement>) {
   if (isModified) return false;
   // The field that opens receives this key press, so that no letter is lost.
   if (id && key.length === 1 && key !== ' ' && beginText(id)) return false;
-  if (arrow) move(arrow, id, stepOf(event));
+  if (arrow) move(arrow, id, event);
   else if (key === '+' || key === '=') zoom(ZOOM_STEP);
   else if (key === '-') zoom(1 / ZOOM_STEP);
   else if (key === 'Enter' && !event.repeat) enter(id);
@@ -109,8 +127,9 @@ function goTowards(direction: Direction, id: string | undefined, isAdded: boolea
   return true;
 }
 
-function move({ x, y }: Direction, focused: string | undefined, step: number) {
+function move({ x, y }: Direction, focused: string | undefined, event: KeyboardEvent) {
   const { selectedNodeIds: ids, viewport } = canvas.getState();
+  const step = stepOf(event);
   if (ids.length === 0) {
     const distance = -step * PAN_FACTOR;
     return setViewportWithResistance((view) => panViewport(view, x * distance, y * distance));
@@ -121,6 +140,7 @@ function move({ x, y }: Direction, focused: string | undefined, step: number) {
   canvas.edit({ kind: 'move', ids, dx: x * distance, dy: y * distance }, mark);
   const node = focused && canvas.getNode(focused);
   if (node) revealNodes([node]);
+  if (!event.repeat) speak(`Moved ${x ? (x > 0 ? 'right' : 'left') : y > 0 ? 'down' : 'up'}`);
 }
 
 function zoom(factor: number) {
@@ -152,6 +172,6 @@ function enter(id: string | undefined) {
     document.activeElement;
   if (!controls) return;
   const stops = tabStopsIn(controls);
-  const text = stops.find((stop) => stop instanceof HTMLTextAreaElement);
+  const text = stops.find((stop) => stop.matches('textarea, input[type="url"]'));
   (text ?? stops.find((stop) => stop.closest('[data-card-body]')) ?? stops[0])?.focus();
 }

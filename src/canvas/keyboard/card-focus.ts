@@ -1,4 +1,6 @@
 import { countWithNoun } from '../../../shared/count.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { getCommonGroup } from '../../document/places/groups.ts';
 import { canvas, isNodeSelected } from '../../document/store.ts';
 import { isBystander, isCanvasCovered, isTextEntryTarget } from '../../ui/key-target.ts';
 import { speak } from '../../ui/spoken-news.tsx';
@@ -129,8 +131,7 @@ export function keepFocus(element: HTMLElement) {
       // The card may be drawn before `settle` runs. With the focus, it would take the selection back.
       if (awaitedCardId && !selectedNodeIds.includes(awaitedCardId)) awaitedCardId = undefined;
       // A single card gets the focus, so the screen reader reads it by itself.
-      const count = selectedNodeIds.length;
-      if (count > 1 && isLedByKeys()) speak(`${countWithNoun(count, 'node')} selected`);
+      if (selectedNodeIds.length > 1 && isLedByKeys()) speak(describeSelection());
       queueMicrotask(settle);
     }
   });
@@ -140,6 +141,15 @@ export function keepFocus(element: HTMLElement) {
     unsubscribe();
     surface = undefined;
   };
+}
+
+/** Counts the selected nodes, after the name of the group if they are one. */
+function describeSelection() {
+  const { nodes, groups, selectedNodeIds } = canvas.getState();
+  const count = selectedNodeIds.length;
+  const group = getCommonGroup(selectedNodeIds, groups, indexNodes(nodes));
+  const name = group?.nodeIds.length === count ? `${group.label}: ` : '';
+  return `${name}${countWithNoun(count, 'node')} selected`;
 }
 
 function focusCanvasIfFree() {

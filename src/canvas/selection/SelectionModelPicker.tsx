@@ -16,6 +16,7 @@ import { useProviderStatuses } from '../../providers/provider-status.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import popupStyles from '../../ui/popup.module.css';
 import { chooseSelectionModel, offerSelectionModels } from '../actions/choose-selection-model.ts';
+import { clearSelection } from '../actions/selection.ts';
 import { ModelName } from '../controls/ModelName.tsx';
 import { ModelProviderIcon } from '../controls/ModelProviderIcon.tsx';
 import { listModels, placePicker } from './picker-list.ts';
@@ -57,6 +58,7 @@ export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }
         disabled={!hasChoice}
         onClick={() => setOpen(!isOpen)}
         onKeyDown={(event) => {
+          if (event.key === 'Escape') clearSelection.run({ nodeIds });
           if (event.key !== 'ArrowDown' && event.key !== 'ArrowUp') return;
           event.preventDefault();
           setOpen(true);
