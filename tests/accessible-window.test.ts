@@ -16,6 +16,9 @@ describe('nothing stops anybody on the way in', () => {
       await running.application.window.getByLabel('Email').fill('ada@example.com');
       await running.application.window.getByLabel('Password').fill('babbage');
       await open('sign-in-submit', 'sign-in-notice')();
+      const reason = 'document.activeElement.ariaDescribedByElements[0].textContent';
+      const told = await running.application.window.evaluate(reason);
+      expect(told).toBe('That email or password is incorrect.');
     },
     'an account that does not load': async () => {
       const fault = { route: 'POST /auth/firebase/session', status: 500 };
@@ -102,6 +105,14 @@ describe('nothing stops anybody in the settings', () => {
       'mcp-connect-replace-now',
     ),
   });
+});
+
+test('whoever deletes a key by keyboard is where the next one is typed', async () => {
+  await open('topbar-settings', 'topbar-settings-api', 'api-provider-delete-openai')();
+  await find('api-provider-delete-openai').press('Enter');
+  await running.application.window
+    .locator('[data-testid="api-provider-key-openai"]:focus')
+    .waitFor();
 });
 
 test('what stops people is found: a button without a name, and words that a bright picture would drown', async () => {

@@ -83,10 +83,11 @@ test('projects are renamed, opened again and deleted, and signing out loses noth
   await project('Foxes').getByTestId('project-delete').click();
   await window.getByTestId('project-delete-confirm').click();
   await window.getByTestId('project-row').getByTitle('Foxes').waitFor({ state: 'detached' });
-  await project('Lanterns').getByTitle('Lanterns').focus();
+  await window.locator('[title="Lanterns"]:focus').waitFor();
   await project('Lanterns').getByTestId('project-delete').click();
   await window.getByTestId('project-delete-confirm').click();
   await window.getByText('No recent projects').waitFor();
+  await window.locator('[data-testid="projects-new"]:focus').waitFor();
   await title.getByText('Untitled Canvas').waitFor();
   await window.keyboard.press('Escape');
 });

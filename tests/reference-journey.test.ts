@@ -134,6 +134,7 @@ test('a person becomes a character, whose pictures go into all that is made with
   await find('create-asset-mode-append').click();
   await find('create-asset-append-choice').filter({ hasText: 'Anna' }).click();
   await find('create-asset-submit').click();
+  await find('spoken-news').getByText('Saving...').waitFor();
   await awaitAsset();
   const anna = assets().find(({ name }) => name === 'Anna');
   const pictures = anna!.imageUrls.map((url) =>

@@ -1,14 +1,19 @@
+import { findNextRow } from './next-row.ts';
+
 /**
- * Moves the keyboard focus into an open panel. If the focused element disappears, the focus goes to `rest`
- * in the panel and not to the canvas behind it. Returns the function that gives the focus back.
+ * Moves the keyboard focus into an open panel. If the focused element disappears, the focus goes to the
+ * next row of its list or to `rest` in the panel, and not to the canvas behind it. Returns the function
+ * that gives the focus back.
  */
 export function holdKeys(panel: HTMLElement, first: HTMLElement = panel, rest = panel) {
   const before = document.activeElement;
   if (!panel.contains(before)) first.focus({ preventScroll: true });
-  const keepKeys = ({ relatedTarget }: FocusEvent) => {
+  const keepKeys = ({ target, relatedTarget }: FocusEvent) => {
     if (relatedTarget) return;
+    const nextRow = findNextRow(target as Element, rest);
     queueMicrotask(() => {
-      if (document.activeElement === document.body) rest.focus({ preventScroll: true });
+      if (document.activeElement !== document.body) return;
+      (nextRow() ?? rest).focus({ preventScroll: true });
     });
   };
   panel.addEventListener('focusout', keepKeys);

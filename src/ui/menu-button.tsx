@@ -3,6 +3,7 @@ import {
   Fragment,
   type KeyboardEvent,
   type ReactNode,
+  useEffect,
   useId,
   useLayoutEffect,
   useRef,
@@ -10,6 +11,7 @@ import {
 } from 'react';
 import { isBystander } from './key-target.ts';
 import styles from './menu-button.module.css';
+import { findNextRow } from './next-row.ts';
 import popupStyles from './popup.module.css';
 import type { ScrambleSpeed } from './scramble.ts';
 import { ScrambleText } from './scramble-text.tsx';
@@ -51,6 +53,12 @@ export function MenuButton({
     if (opening > 0 && isByKeys.current && !isTaken) entriesOf(menu.current!)[0]?.focus();
   }, [opening]);
   const isOpen = opening > 0;
+  useEffect(() => {
+    const element = menu.current!;
+    // React passes on no events of elements that it removes.
+    element.addEventListener('focusout', stayInList);
+    return () => element.removeEventListener('focusout', stayInList);
+  }, []);
   return (
     <>
       <button
@@ -108,6 +116,15 @@ export function MenuButton({
       </div>
     </>
   );
+}
+
+/** Keeps the focus in the menu when the entry that has it is removed. */
+function stayInList({ target, currentTarget, relatedTarget }: FocusEvent) {
+  if (relatedTarget) return;
+  const nextRow = findNextRow(target as Element, entriesOf(currentTarget as HTMLElement)[0]);
+  queueMicrotask(() => {
+    if (document.activeElement === document.body) nextRow()?.focus();
+  });
 }
 
 /** The browser itself gives back the focus only when the outermost menu closes. */

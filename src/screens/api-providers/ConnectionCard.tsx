@@ -19,15 +19,16 @@ export function ConnectionCard({
   children,
 }: ConnectionCardProps) {
   const card = useRef<HTMLElement>(null);
-  const wasChecking = useRef(isChecking);
+  const before = useRef({ isChecking, isConnected });
   useEffect(() => {
-    // The focused field was disabled during the check, and so has lost the focus.
-    if (wasChecking.current && !isChecking && document.activeElement === document.body) {
-      const field = card.current?.querySelector<HTMLElement>('input[type="password"]');
-      (field ?? card.current)?.focus();
-    }
-    wasChecking.current = isChecking;
-  }, [isChecking]);
+    const { isChecking: wasChecking, isConnected: wasConnected } = before.current;
+    before.current = { isChecking, isConnected };
+    // The focused field was disabled during the check, or the button that deletes the key is gone.
+    const isFocusLost = (wasChecking && !isChecking) || (wasConnected && !isConnected);
+    if (!isFocusLost || document.activeElement !== document.body) return;
+    const field = card.current?.querySelector<HTMLElement>('input[type="password"]');
+    (field ?? card.current)?.focus();
+  }, [isChecking, isConnected]);
 
   const { id, name, consoleUrl } = provider;
   return (

@@ -1,5 +1,5 @@
 import { Image, Trash2 } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useId, useState } from 'react';
 import { ASSET_CATEGORIES, normalizeAssetCategory } from '../../../shared/asset-categories.ts';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
@@ -94,10 +94,11 @@ const TILE_WIDTH = 256;
 function AssetCard({ asset, isDoomed, onAskToDelete, onUse }: AssetCardProps) {
   const { id, name, url } = asset;
   const [isLost, setLost] = useState(false);
-  /** After "Cancel", the focus returns to the delete button. */
-  const [wasDeleteCancelled, setDeleteCancelled] = useState(false);
-  const cancelDelete = () => {
-    setDeleteCancelled(true);
+  const warningId = useId();
+  /** After an answer, the focus returns to the delete button. */
+  const [wasAnswered, setAnswered] = useState(false);
+  const closeQuestion = () => {
+    setAnswered(true);
     onAskToDelete(false);
   };
   const isUsable = referenceKindForCategory(asset.category) !== undefined;
@@ -134,28 +135,29 @@ function AssetCard({ asset, isDoomed, onAskToDelete, onUse }: AssetCardProps) {
           className={styles.question}
           role="alertdialog"
           aria-label={`Delete ${name}?`}
+          aria-describedby={warningId}
           onKeyDown={(event) => {
             if (event.key !== 'Escape') return;
             // Escape closes only the question, not the panel around it.
             event.preventDefault();
             event.stopPropagation();
-            cancelDelete();
+            closeQuestion();
           }}
         >
           Delete?
-          <small>Nodes made from it lose their picture.</small>
+          <small id={warningId}>Nodes made from it lose their picture.</small>
           <span>
             <Button
               testId="asset-delete-confirm"
               look="danger"
               onClick={() => {
-                onAskToDelete(false);
+                closeQuestion();
                 showOutcome(deleteReferenceAsset(id));
               }}
             >
               Yes
             </Button>
-            <Button testId="asset-delete-cancel" autoFocus onClick={cancelDelete}>
+            <Button testId="asset-delete-cancel" autoFocus onClick={closeQuestion}>
               No
             </Button>
           </span>
@@ -167,9 +169,9 @@ function AssetCard({ asset, isDoomed, onAskToDelete, onUse }: AssetCardProps) {
           testId="asset-delete"
           className={tiles.delete}
           isOverPicture
-          autoFocus={wasDeleteCancelled}
+          autoFocus={wasAnswered}
           onClick={() => {
-            setDeleteCancelled(false);
+            setAnswered(false);
             onAskToDelete(true);
           }}
         >

@@ -14,6 +14,7 @@ import { IconButton } from '../../ui/icon-button.tsx';
 import { MenuButton, MenuItem } from '../../ui/menu-button.tsx';
 import { Notice } from '../../ui/notice.tsx';
 import { closeCreateAsset, useOpenView } from '../../ui/open-view.ts';
+import { useSpokenNews } from '../../ui/spoken-news.tsx';
 import { TextField } from '../../ui/text-field.tsx';
 import { useLingering } from '../../ui/use-lingering.ts';
 import { Window } from '../../ui/window.tsx';
@@ -67,6 +68,9 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
   const assetId = appendable.find(({ id }) => id === chosenId)?.id;
   const hasKey = useProviderStatuses(({ google }) => google?.status === 'valid');
   const isFilled = mode === 'create' ? name.trim() !== '' : assetId !== undefined;
+
+  // The reason of a failure is an alert.
+  useSpokenNews(status === 'saving' || status === 'success' ? LABELS[status] : undefined);
 
   const submit = () =>
     save(name, {
@@ -173,7 +177,7 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
           id={`${ids}-form`}
           onSubmit={(event) => {
             event.preventDefault();
-            submit();
+            if (status === 'idle') submit();
           }}
         >
           <Button
@@ -181,7 +185,8 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
             type="submit"
             className={styles.submit}
             data-status={status}
-            disabled={!(isFilled && hasKey) || status !== 'idle'}
+            disabled={!(isFilled && hasKey)}
+            aria-disabled={status !== 'idle'}
           >
             {status === 'idle' ? (mode === 'create' ? 'Create' : 'Append') : LABELS[status]}
           </Button>

@@ -29,7 +29,7 @@ export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
   const date = summary.updatedAt && new Date(summary.updatedAt).toLocaleDateString();
   const size = summary.isDamaged ? 'Damaged' : countWithNoun(summary.nodeCount, 'node');
   return (
-    <div className={styles.row} data-testid="project-row">
+    <div className={styles.row} data-row data-testid="project-row">
       <button
         type="button"
         className={styles.open}
