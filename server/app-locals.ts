@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { messageOf } from '../shared/failure.ts';
-import { isSection, readSecretJson, type Section } from './utils/secret-json.ts';
+import { isObject } from '../shared/fields.ts';
+import { readSecretJson, type Section } from './utils/secret-json.ts';
 
 /**
  * The names under which provider keys are saved, each with the environment variables that may hold
@@ -61,7 +62,7 @@ function loadSavedKeys(file: string, appLocals: AppLocals, environment: NodeJS.P
   try {
     const sections = Object.entries(readSecretJson(file));
     for (const [provider, section] of sections) {
-      if (!isSection(section)) complain(`The section "${provider}" is damaged`);
+      if (!isObject(section)) complain(`The section "${provider}" is damaged`);
       else takeKeys(section, appLocals, environment);
     }
     if (sections.length) console.log('[Startup] Loaded API keys from config/api-keys.json');

@@ -7,9 +7,12 @@ export type Fields = Record<string, unknown>;
 export const fieldsOf = (value: unknown): Fields =>
   value && typeof value === 'object' ? (value as Fields) : {};
 
+/** Whether the value is an object and not a list. */
+export const isObject = (value: unknown): value is Fields =>
+  typeof value === 'object' && value !== null && !Array.isArray(value);
+
 /** The value if it is an object and not a list, else undefined. */
-export const asObject = (value: unknown) =>
-  typeof value === 'object' && value && !Array.isArray(value) ? (value as Fields) : undefined;
+export const asObject = (value: unknown) => (isObject(value) ? value : undefined);
 
 export const listOf = <Entry>(value: unknown) => (Array.isArray(value) ? (value as Entry[]) : []);
 

@@ -1,5 +1,6 @@
 import type { AccountSession, AccountUser } from '../../shared/account-session.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
+import { isObject } from '../../shared/fields.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
 import { buildAuthHeaders } from '../../shared/services/auth-headers.ts';
 import { voiceFileName } from '../../shared/voice-file-name.ts';
@@ -12,7 +13,7 @@ import {
   clearManagedProviderCredentials,
   installManagedProviderBootstrap,
 } from '../services/providers/managed-provider-credentials.ts';
-import { callAuthBackend, isObject, resolveAuthBackendBaseUrl } from './auth-backend.ts';
+import { callAuthBackend, resolveAuthBackendBaseUrl } from './auth-backend.ts';
 import { audioDataUrlToBlob } from './voice-recording.ts';
 
 const EXCHANGE_TIMEOUT_MS = 30_000;

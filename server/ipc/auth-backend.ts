@@ -1,4 +1,5 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
+import { isObject } from '../../shared/fields.ts';
 import { accountRefusal } from '../../shared/services/account-refusal.ts';
 import { parseJsonOrText, responseErrorMessage } from '../../shared/services/http.ts';
 import { cloudBaseUrl } from '../utils/cloud-base-url.ts';
@@ -43,6 +44,3 @@ async function exchange(target: string, request: RequestInit) {
     });
   }
 }
-
-export const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);

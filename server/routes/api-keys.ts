@@ -1,10 +1,10 @@
 import { Router } from 'express';
 import { Failure } from '../../shared/failure.ts';
+import { isObject } from '../../shared/fields.ts';
 import { CREDITS } from '../../shared/provider-keys.ts';
 import type { AppLocals } from '../app-locals.ts';
 import { GENERATION_PROVIDERS } from '../services/generation/provider-table.ts';
 import { createProviderKeys } from '../services/providers/provider-keys.ts';
-import { isSection } from '../utils/secret-json.ts';
 import { loggingFailures } from './logged-failures.ts';
 
 /** Routes that check, save and delete the user's provider keys. No route returns a key. */
@@ -73,10 +73,10 @@ export function apiKeysRoutes(settings: AppLocals) {
 const refusal = (message: string) => new Failure(message, { statusCode: 400 });
 
 function readBody(body: unknown) {
-  const { providerId, keys, activate } = isSection(body) ? body : {};
+  const { providerId, keys, activate } = isObject(body) ? body : {};
   return {
     providerId: normalizeProviderId(providerId),
-    keys: isSection(keys) ? keys : undefined,
+    keys: isObject(keys) ? keys : undefined,
     activate: activate !== false,
   };
 }

@@ -1,11 +1,9 @@
 import { chmodSync, mkdirSync } from 'node:fs';
 import { dirname } from 'node:path';
+import { type Fields, isObject } from '../../shared/fields.ts';
 import { DamagedFile, keepDamagedCopy, readJson, writeFileAtomic } from './files.ts';
 
-export type Section = Record<string, unknown>;
-
-export const isSection = (value: unknown): value is Section =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
+export type Section = Fields;
 
 /**
  * Reads a configuration file with credentials, which is a JSON object that only its owner can read.
@@ -14,7 +12,7 @@ export const isSection = (value: unknown): value is Section =>
 export function readSecretJson(path: string): Section {
   try {
     const content = readJson(path) ?? {};
-    if (isSection(content)) return content;
+    if (isObject(content)) return content;
   } catch (error) {
     if (!(error instanceof DamagedFile)) throw error;
   }

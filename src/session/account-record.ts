@@ -1,3 +1,5 @@
+import { isObject } from '../../shared/fields.ts';
+
 /** What the account can use. `isLoaded` is false until the account service has answered. */
 export interface AccountRecord {
   managedModels: string[];
@@ -45,6 +47,3 @@ export function withManagedChatUsagePercent(usage: unknown): Record<string, unkn
   const quotaRemainingPercent = (remaining / monthly) * 100;
   return { ...usage, managedChat: { ...chat, quotaRemainingPercent } };
 }
-
-const isObject = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);

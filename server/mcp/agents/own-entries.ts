@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { asObject } from '../../../shared/fields.ts';
+import { asObject, stringOf } from '../../../shared/fields.ts';
 import type { McpConnection } from '../../../shared/mcp/types.ts';
 
 export const SERVER_NAME = 'Morlavex';
@@ -70,12 +70,10 @@ function readEntry(entry: unknown) {
   );
   const token = variables.MORLAVEX_MCP_TOKEN;
   return {
-    url: textOf(url ?? variables.MORLAVEX_MCP_URL),
-    authorization: textOf(authorization ?? (token && `Bearer ${token}`)),
+    url: stringOf(url ?? variables.MORLAVEX_MCP_URL),
+    authorization: stringOf(authorization ?? (token && `Bearer ${token}`)),
   };
 }
-
-const textOf = (value: unknown) => (typeof value === 'string' ? value : undefined);
 
 function isOurAddress(address: string | undefined) {
   const url = URL.parse(address ?? '');

@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { fieldsOf } from '../../../shared/fields.ts';
+import { fieldsOf, listOf } from '../../../shared/fields.ts';
 import { MCP_CLIENTS, type McpClientId } from '../../../shared/mcp/types.ts';
 import { keepDamagedCopy, unlessMissing, writeFileAtomic } from '../../utils/files.ts';
 
@@ -68,8 +68,6 @@ function parse(text: string): McpSettings {
     formerTokens: listOf(formerTokens).filter((hash) => typeof hash === 'string'),
   };
 }
-
-const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
 
 export function saveMcpSettings(path: string, settings: McpSettings) {
   const { token, enabledAgents, formerTokens } = settings;

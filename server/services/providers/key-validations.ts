@@ -3,8 +3,9 @@ import { join } from 'node:path';
 import { PROVIDERS } from '../../../shared/catalog/provider-definitions.ts';
 import type { ProviderDefinition } from '../../../shared/catalog/types.ts';
 import { Failure } from '../../../shared/failure.ts';
+import { isObject } from '../../../shared/fields.ts';
 import { configFolder } from '../../application-folder.ts';
-import { changeSecretJson, isSection, type Section } from '../../utils/secret-json.ts';
+import { changeSecretJson, type Section } from '../../utils/secret-json.ts';
 
 export const validationFile = () => join(configFolder(), 'api-key-validations.json');
 
@@ -43,7 +44,7 @@ export function recordProviderValidation(
       return { ...proofs, [providerId]: { fingerprint, validatedAt: new Date().toISOString() } };
     }
     const { [providerId]: proof, ...others } = proofs;
-    const isOfTheseKeys = isSection(proof) && proof.fingerprint === fingerprint;
+    const isOfTheseKeys = isObject(proof) && proof.fingerprint === fingerprint;
     return proof && (!suppliedKeys || isOfTheseKeys) ? others : undefined;
   });
 }

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { PROVIDERS } from '../../../shared/catalog/provider-definitions.ts';
 import { Failure, messageOf } from '../../../shared/failure.ts';
+import { isObject } from '../../../shared/fields.ts';
 import {
   FAL_NEEDS_ADMIN_KEY,
   type KeyCheck,
@@ -9,7 +10,7 @@ import {
 } from '../../../shared/provider-keys.ts';
 import { isProviderKeyName } from '../../app-locals.ts';
 import { configFolder } from '../../application-folder.ts';
-import { changeSecretJson, isSection, type Section } from '../../utils/secret-json.ts';
+import { changeSecretJson, type Section } from '../../utils/secret-json.ts';
 import { createKeyRemover, describeForLog } from './failures.ts';
 import { recordProviderValidation } from './key-validations.ts';
 import type { GenerationProvider, GenerationSettings, ProviderKeys } from './provider.ts';
@@ -89,7 +90,7 @@ export function createProviderKeys(
       const keys = pickKeys(provider, sent);
       changeSecretJson(keyFile, (content) => {
         const earlier = Object.hasOwn(content, provider.id) ? content[provider.id] : undefined;
-        return { ...content, [provider.id]: { ...(isSection(earlier) && earlier), ...keys } };
+        return { ...content, [provider.id]: { ...(isObject(earlier) && earlier), ...keys } };
       });
       Object.assign(settings, keys);
       Object.assign(process.env, keys);

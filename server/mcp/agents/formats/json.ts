@@ -1,4 +1,5 @@
 import { evaluate, type MemberNode, type ObjectNode, parse } from '@humanwhocodes/momoa';
+import { isObject } from '../../../../shared/fields.ts';
 import { addItem, type CommaList, type Range, removeItem } from './comma-list.ts';
 import { type ConfigFormat, wrapInSections } from './config-format.ts';
 import { type JsonOutline, outlineJson } from './json-outline.ts';
@@ -85,8 +86,7 @@ const outlineOf = (object: ObjectNode): JsonOutline => ({
 
 function isPlainJson(text: string) {
   try {
-    const data = JSON.parse(text);
-    return typeof data === 'object' && data !== null && !Array.isArray(data);
+    return isObject(JSON.parse(text));
   } catch {
     return false;
   }
