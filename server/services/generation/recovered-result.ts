@@ -26,20 +26,10 @@ export async function saveRecoveredProviderResult(
 ): Promise<GenerationStatusResponse> {
   const type = job.type === 'image' ? ('image' as const) : ('video' as const);
   const { jobId, workflowId, nodeId, model, providerTaskId, providerTaskKind } = job;
-  const { provider, providerId, providerState, draftId, resultCosts, providerDetails } = recovery;
-  const providerCost = recovery.cost ?? recovery.providerCost;
-  const cost = providerCost !== undefined && {
-    cost: providerCost,
-    ...(resultCosts && { resultCosts }),
-  };
-  const ownDetails = (cost || providerDetails) && { [providerId]: { ...providerDetails, ...cost } };
+  const { provider, providerState } = recovery;
   const task = { providerTaskId, providerTaskKind };
   const identity = { generationJobId: jobId, workflowId, type, ...task };
-  // Counted before the download begins: a result that crashes the process each time is given up.
-  const metadata = { ...job.metadata, deliveries: Number(job.metadata.deliveries ?? 0) + 1 };
-  if (metadata.deliveries > MOST_DELIVERIES) {
-    throw taskEnded(`Morlavex stopped ${MOST_DELIVERIES} times while it fetched this result.`);
-  }
+  const metadata = countDelivery(job);
   tracker.updateGeneration(nodeId, {
     ...identity,
     phase: 'saving',
@@ -55,24 +45,13 @@ export async function saveRecoveredProviderResult(
       statusCode: 410,
     });
   }
-  const earlier = normalizeProviderGenerationMetadata(job.providerGeneration);
-  const isOmni = model === 'gemini-omni';
-  const providerGeneration = createProviderGenerationMetadata({
-    ...earlier,
-    providerId,
-    modelId: model ?? earlier?.modelId ?? 'unknown',
-    ...task,
-    interactionId: isOmni ? providerTaskId : earlier?.interactionId,
-    statefulEditable: isOmni || earlier?.statefulEditable,
-    draftId: draftId ?? earlier?.draftId,
-  });
+  const providerGeneration = describeGeneration(job, recovery);
   // Only the newest attempt may use the node's own file name.
   const isNewest = jobs.findLatestGenerationJob(nodeId, { workflowId })?.jobId === jobId;
-  const label = `${provider} recovery`;
   const collected = await collectResults({
     type,
     media,
-    label,
+    label: `${provider} recovery`,
     asList: media.length > 1,
     folder: type === 'image' ? settings.IMAGES_DIR : settings.VIDEOS_DIR,
     names: { nodeId: isNewest ? nodeId : undefined, jobId },
@@ -81,7 +60,7 @@ export async function saveRecoveredProviderResult(
       model: model ?? 'unknown',
       ...task,
       providerGeneration,
-      ...ownDetails,
+      ...describeCosts(recovery),
     },
   });
   const { urls: resultUrls } = collected;
@@ -107,7 +86,7 @@ export async function saveRecoveredProviderResult(
   tracker.completeGeneration(nodeId, {
     ...identity,
     ...result,
-    providerId,
+    providerId: recovery.providerId,
     metadata: { ...metadata, missingResults },
   });
   return {
@@ -118,5 +97,45 @@ export async function saveRecoveredProviderResult(
     missingResults,
     createdAt: new Date().toISOString(),
     generationStartedAt: jobStartedAt(job),
+  };
+}
+
+/**
+ * The job's metadata with one more delivery. It is counted before the download begins, so that a result
+ * that crashes the process each time is given up.
+ */
+function countDelivery({ metadata }: GenerationJob) {
+  const deliveries = Number(metadata.deliveries ?? 0) + 1;
+  if (deliveries > MOST_DELIVERIES) {
+    throw taskEnded(`Morlavex stopped ${MOST_DELIVERIES} times while it fetched this result.`);
+  }
+  return { ...metadata, deliveries };
+}
+
+function describeGeneration(job: GenerationJob, { providerId, draftId }: RecoveryOutcome) {
+  const { model, providerTaskId, providerTaskKind } = job;
+  const earlier = normalizeProviderGenerationMetadata(job.providerGeneration);
+  const isOmni = model === 'gemini-omni';
+  return createProviderGenerationMetadata({
+    ...earlier,
+    providerId,
+    modelId: model ?? earlier?.modelId ?? 'unknown',
+    providerTaskId,
+    providerTaskKind,
+    interactionId: isOmni ? providerTaskId : earlier?.interactionId,
+    statefulEditable: isOmni || earlier?.statefulEditable,
+    draftId: draftId ?? earlier?.draftId,
+  });
+}
+
+/** The provider's own details and the costs, under the provider's id. */
+function describeCosts({ providerId, providerDetails, resultCosts, ...costs }: RecoveryOutcome) {
+  const cost = costs.cost ?? costs.providerCost;
+  if (cost === undefined && !providerDetails) return undefined;
+  return {
+    [providerId]: {
+      ...providerDetails,
+      ...(cost !== undefined && { cost, ...(resultCosts && { resultCosts }) }),
+    },
   };
 }
