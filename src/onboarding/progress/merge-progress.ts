@@ -30,34 +30,12 @@ export function mergeServerTutorialRecord(
     ...(reward?.isGranted && { rewardStatus: 'granted' as const }),
     ...(reward?.grantedAt && { rewardGrantedAt: reward.grantedAt }),
   };
-  const { status, startedAt, skippedAt, completedAt, completedSteps, restartCount } =
-    readEntry(entry);
-  const hasBegun = Boolean(
-    startedAt || skippedAt || completedAt || (status && status !== 'not_started'),
-  );
+  const theirs = readEntry(entry);
+  const { status, startedAt, skippedAt, completedAt, completedSteps, restartCount } = theirs;
   const known = tutorial.steps.flatMap(({ id }) => (completedSteps[id] ? [id] : []));
-  // The answer is older than the latest steps on this device.
-  const isOutdated =
-    restartCount < state.restartCount ||
-    (restartCount === state.restartCount &&
-      (known.length < state.completedStepIds.length ||
-        (state.status === 'completed' && !completedAt)));
-  // After a crash, the record may be some seconds old, and call updates unsent that have arrived.
-  const hasArrived = ({ action, stepId }: OnboardingProgressUpdate) =>
-    restartCount === state.restartCount &&
-    ((action === 'started' && startedAt !== null) ||
-      (action === 'completed' && completedAt !== null) ||
-      (action === 'step_completed' && completedSteps[stepId as TutorialStepId] !== undefined));
-  const isOwnNewer =
-    !record.pendingServerUpdates.every(hasArrived) ||
-    (state.status !== 'not_started' && isOutdated) ||
-    // A repeated lesson still has the time at which it was finished first.
-    (state.status === 'in_progress' &&
-      completedAt &&
-      !state.completedAt &&
-      status !== 'completed') ||
-    (state.status !== 'not_started' && !hasBegun);
-  if (isOwnNewer) return { ...record, state: { ...state, ...rewarded } };
+  if (isOwnNewer(record, theirs, known.length)) {
+    return { ...record, state: { ...state, ...rewarded } };
+  }
 
   // After a restart on another device, there are no completed steps yet.
   const isTheirs = known.length > 0 || restartCount > state.restartCount;
@@ -80,6 +58,34 @@ export function mergeServerTutorialRecord(
       ...rewarded,
     },
   };
+}
+
+type Entry = ReturnType<typeof readEntry>;
+
+/** Whether the answer of the account service lacks something that was done on this device. */
+function isOwnNewer(
+  { state, pendingServerUpdates }: TutorialRecord,
+  { status, startedAt, skippedAt, completedAt, completedSteps, restartCount }: Entry,
+  knownSteps: number,
+) {
+  // After a crash, the record may be some seconds old, and call updates unsent that have arrived.
+  const hasArrived = ({ action, stepId }: OnboardingProgressUpdate) =>
+    restartCount === state.restartCount &&
+    ((action === 'started' && startedAt !== null) ||
+      (action === 'completed' && completedAt !== null) ||
+      (action === 'step_completed' && completedSteps[stepId as TutorialStepId] !== undefined));
+  if (!pendingServerUpdates.every(hasArrived)) return true;
+  if (state.status === 'not_started') return false;
+  const hasBegun =
+    startedAt || skippedAt || completedAt || (status !== undefined && status !== 'not_started');
+  if (!hasBegun || restartCount < state.restartCount) return true;
+  // A repeated lesson still has the time at which it was finished first.
+  const isRepeated = completedAt && !state.completedAt && status !== 'completed';
+  if (state.status === 'in_progress' && isRepeated) return true;
+  return (
+    restartCount === state.restartCount &&
+    (knownSteps < state.completedStepIds.length || (state.status === 'completed' && !completedAt))
+  );
 }
 
 function readEntry(entry: Fields | undefined) {
