@@ -28,7 +28,8 @@ export function LinkContent({ id }: { id: string }) {
   const title = preview?.title || name || 'Link';
   const about = preview?.description || (preview?.siteName !== title && preview?.siteName);
   // A selected card shows the error in its panel.
-  const showsFailure = status === 'error' && !isSelected;
+  const hasFailed = status === 'error' && !isSelected;
+  const shown = isLoading ? 'loading' : hasFailed ? 'failure' : linkUrl ? 'link' : 'hint';
   return (
     <CardBody id={id}>
       <div
@@ -47,19 +48,19 @@ export function LinkContent({ id }: { id: string }) {
             onError={() => setLostUrl(preview?.imageUrl ?? undefined)}
           />
         )}
-        {isLoading && (
+        {shown === 'loading' && (
           <div className={styles.hint} role="status">
             <Spinner size={20} />
             <span>Loading link preview</span>
           </div>
         )}
-        {!isLoading && !linkUrl && !showsFailure && (
+        {shown === 'hint' && (
           <div className={styles.hint}>
             <Link size={40} strokeWidth={1} />
             <span>Waiting for Link</span>
           </div>
         )}
-        {!isLoading && linkUrl && !showsFailure && (
+        {shown === 'link' && (
           <div className={styles.words}>
             {!picture && <SiteLogo address={preview?.faviconUrl} />}
             <strong>{title}</strong>
@@ -78,7 +79,7 @@ export function LinkContent({ id }: { id: string }) {
             )}
           </div>
         )}
-        {showsFailure && !isLoading && (
+        {shown === 'failure' && (
           <GenerationFailure
             id={id}
             isOverPicture={Boolean(picture)}
