@@ -9,10 +9,10 @@ import { adjustPromptToModel, canImprovePrompt, improvePrompt } from '../actions
 import styles from './controls.module.css';
 import { ErrorReport } from './ErrorReport.tsx';
 import { generateFrom } from './generate-from.ts';
+import { Hint } from './Hint.tsx';
 import { NodeModelPicker } from './NodeModelPicker.tsx';
 import { NodeNotice } from './NodeNotice.tsx';
 import { NodePromptEditor } from './NodePromptEditor.tsx';
-import { Notice } from './Notice.tsx';
 
 interface GenerationControlsProps {
   id: string;
@@ -58,7 +58,7 @@ export function GenerationControls(props: GenerationControlsProps) {
         {endButtons}
         {!isLoading && action}
         {isLoading ? (
-          <Notice>What you change now counts for the next one.</Notice>
+          <Hint>What you change now counts for the next one.</Hint>
         ) : (
           <Button
             testId="node-generate-button"

@@ -3,7 +3,7 @@ import type { MediaModel } from '../../models/model-groups.ts';
 import { useQueueWait } from '../../queue/index.ts';
 import { showResult } from '../actions/show-result.ts';
 import { useLostInput } from '../use-lost-input.ts';
-import { Notice } from './Notice.tsx';
+import { Hint } from './Hint.tsx';
 import { useModelNotice } from './use-model-notice.ts';
 
 interface NodeNoticeProps {
@@ -22,12 +22,12 @@ export function NodeNotice({ id, model, need }: NodeNoticeProps) {
   // changed.
   const isPlanned = reason !== undefined && startNodeId !== id;
   if (isPlanned) {
-    return <Notice>Waits in the queue. A change takes it out, and Generate puts it back.</Notice>;
+    return <Hint>Waits in the queue. A change takes it out, and Generate puts it back.</Hint>;
   }
-  if (need) return <Notice>{need}</Notice>;
+  if (need) return <Hint>{need}</Hint>;
   if (lost) {
     return (
-      <Notice>
+      <Hint>
         {lost.reason}{' '}
         <button
           type="button"
@@ -36,8 +36,8 @@ export function NodeNotice({ id, model, need }: NodeNoticeProps) {
         >
           Show that one
         </button>
-      </Notice>
+      </Hint>
     );
   }
-  return aboutModel && <Notice>{aboutModel}</Notice>;
+  return aboutModel && <Hint>{aboutModel}</Hint>;
 }
