@@ -18,7 +18,8 @@ import {
 import { isUserRejectedResult, sanitizeToolError } from './tool-error-text.ts';
 import type { AgentToolName } from './tool-names.ts';
 
-export type ToolCardStatus = 'approval' | 'completed' | 'skipped' | 'error' | 'pending' | 'running';
+export type ToolCardStatus =
+  'approval' | 'completed' | 'skipped' | 'stopped' | 'error' | 'pending' | 'running';
 
 /** The card that the assistant's panel shows for one tool call. */
 export interface ToolCard {
@@ -43,6 +44,7 @@ const STATUS_LABELS: Readonly<Record<ToolCardStatus, string>> = {
   approval: 'Needs approval',
   completed: 'Done',
   skipped: 'Skipped',
+  stopped: 'Stopped',
   error: 'Failed',
   pending: 'Waiting',
   running: 'Running',

@@ -6,6 +6,7 @@ const icons = {
   approval: Hand,
   completed: Check,
   skipped: Minus,
+  stopped: Minus,
   error: X,
   pending: Circle,
   running: LoaderCircle,

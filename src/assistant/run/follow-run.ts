@@ -129,7 +129,7 @@ export function createRunFollower(parts: Parts) {
         end(run.runId);
         return;
       case 'run_cancelled':
-        end(run.runId);
+        end(run.runId, { isCancelled: true });
         return;
       case 'run_error': {
         end(run.runId);
@@ -140,13 +140,14 @@ export function createRunFollower(parts: Parts) {
   }
 
   /** Ends the run. Its open questions can no longer be answered and are removed. */
-  function end(runId: string) {
+  function end(runId: string, { isCancelled = false } = {}) {
     setState(({ messages, toolCards, run }) => ({
       isRunning: false,
       messages: finishMessages(messages),
       toolCards: endToolCards(
         toolCards.filter((card) => card.status !== 'approval' || card.runId !== runId),
         runId,
+        { isCancelled },
       ),
       ...(run?.runId === runId && { run: undefined }),
     }));

@@ -102,7 +102,7 @@ export function createOpenConversation(
       const runId = run?.runId ?? '';
       const stopped = { type: 'run_cancelled', runId, eventId: '', createdAt: '' } as const;
       setState(({ tasks }) => ({ tasks: followProgress(tasks, stopped) }));
-      follower.end(runId);
+      follower.end(runId, { isCancelled: true });
       setState({ stoppedRunId: run?.runId });
       if (run) stoppedRuns.stop(run.runId);
     },

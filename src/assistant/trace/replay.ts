@@ -74,7 +74,10 @@ export function replayRunEvents(
       if (card) noteToolCallLabels(labels, toolCall, result);
       toolCards = applyToolResultToCards(toolCards, event, order, labels);
     }
-    if (ENDINGS.includes(event.type)) toolCards = endToolCards(toolCards, event.runId);
+    if (ENDINGS.includes(event.type)) {
+      const isCancelled = event.type === 'run_cancelled';
+      toolCards = endToolCards(toolCards, event.runId, { isCancelled });
+    }
     tasks = replayProgress(tasks, event);
   }
 

@@ -12,7 +12,7 @@ import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { fieldsOf, withoutUndefined } from '../../../shared/fields.ts';
 import type { AskedNodes } from '../../agents/tools/asked-nodes.ts';
 
-export type ToolCardStatus = 'approval' | 'pending' | 'running' | 'completed' | 'error';
+export type ToolCardStatus = 'approval' | 'pending' | 'running' | 'completed' | 'stopped' | 'error';
 
 /** A tool call in the conversation. */
 export interface ToolCard {
@@ -63,11 +63,15 @@ export function upsertToolCard(cards: Cards, card: ToolCard): Cards {
     : [...cards, card];
 }
 
-/** Marks the calls that a run hasn't finished as failed. */
-export const endToolCards = (cards: Cards, runId: string | undefined): Cards =>
+/** Marks the calls that a run hasn't finished as failed, or as stopped if the person has ended the run. */
+export const endToolCards = (
+  cards: Cards,
+  runId: string | undefined,
+  { isCancelled = false } = {},
+): Cards =>
   cards.map((card) =>
     card.runId === runId && (card.status === 'pending' || card.status === 'running')
-      ? { ...card, status: 'error' }
+      ? { ...card, status: isCancelled ? 'stopped' : 'error' }
       : card,
   );
 

@@ -145,7 +145,7 @@ test('nothing goes on in a run that was stopped', () => {
     ['Run cancelled', 'error'],
     ['Applying canvas changes', 'error'],
   ]);
-  expect(toolCards).toMatchObject([{ status: 'error' }]);
+  expect(toolCards).toMatchObject([{ status: 'stopped' }]);
 });
 
 test('a conversation of several turns comes back in its order, each answer with its trace', () => {
