@@ -2,6 +2,7 @@ import { AudioLines, FileText, Image, Video, X } from 'lucide-react';
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { useLightGround } from '../../ui/light-ground.ts';
 import styles from './attachments.module.css';
 
 const icons = { image: Image, video: Video, audio: AudioLines, document: FileText };
@@ -31,15 +32,16 @@ export function AgentAttachmentCard({
   const url = previewUrls?.length ? previewUrls[0] : previewUrl;
   const isShown = (kind === 'image' || kind === 'video') && url;
   const isFilm = previewKind === 'video' || (kind === 'video' && previewKind !== 'image');
+  const still =
+    isShown && !isFilm ? appendCanvasImagePreview(resolveMediaUrl(url), 256) : undefined;
+  const ground = useLightGround(still);
   const Icon = icons[kind];
   return (
     <div className={styles.card} data-size={size} title={name} data-testid="agent-attachment-card">
       {isShown && isFilm && (
         <video src={resolveMediaUrl(url)} muted playsInline preload="metadata" />
       )}
-      {isShown && !isFilm && (
-        <img src={appendCanvasImagePreview(resolveMediaUrl(url), 256)} alt="" draggable={false} />
-      )}
+      {still && <img src={still} style={ground} alt="" draggable={false} />}
       {(!isShown || kind === 'video') && (
         <Icon
           size={20}

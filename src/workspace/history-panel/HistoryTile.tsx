@@ -9,6 +9,7 @@ import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { describeHistoryItem, HISTORY_TYPE } from '../../canvas/uploads/place-from-history.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { wantsLessMotion } from '../../ui/less-motion.ts';
+import { useLightGround } from '../../ui/light-ground.ts';
 import { isVideoAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
 import tiles from '../side-panels/tiles.module.css';
 import styles from './history-panel.module.css';
@@ -67,6 +68,7 @@ function Still({ url }: { url: string }) {
   return (
     <img
       src={src}
+      style={useLightGround(src)}
       alt=""
       loading="lazy"
       decoding="async"

@@ -1,9 +1,11 @@
 import { ChevronLeft, ChevronRight, Minus, Pencil, Plus, X } from 'lucide-react';
 import { type KeyboardEvent, type RefObject, useRef, useState } from 'react';
+import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { clampIndex } from '../../../shared/clamp.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { editPictureOf, findImageWith } from '../../canvas/actions/edit-picture.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
+import { useLightGround } from '../../ui/light-ground.ts';
 import { closeMedia, type OpenMedia, useOpenView } from '../../ui/open-view.ts';
 import player from '../../ui/player.module.css';
 import { speak } from '../../ui/spoken-news.tsx';
@@ -65,6 +67,9 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
     if (event.ctrlKey || event.metaKey || event.altKey) return;
     keys[event.key]?.();
   };
+  const ground = useLightGround(
+    isVideo(url) ? undefined : appendCanvasImagePreview(resolveMediaUrl(url), 512),
+  );
   const medium = {
     onError: () => setLostUrl(url),
     className: styles.media,
@@ -111,6 +116,7 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
           {...medium}
           ref={looking.media as RefObject<HTMLImageElement | null>}
           alt="Fullscreen preview"
+          style={{ ...medium.style, ...ground }}
           onLoad={looking.settle}
         />
       )}

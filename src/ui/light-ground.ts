@@ -1,0 +1,59 @@
+import { type CSSProperties, useEffect, useState } from 'react';
+
+const CAN_BE_TRANSPARENT = /\.(?:png|webp)(?:\?|$)/i;
+/** The side length of the copy that is looked at. */
+const SIDE = 32;
+/** The share of the copy that has to be transparent, so that it counts as a drawing without a ground. */
+const LEAST_FREE = 0.1;
+/** The average brightness, up to 255, below which a drawing can hardly be seen on the dark interface. */
+const DARK = 70;
+
+const LIGHT: CSSProperties = { background: '#e8e8ec' };
+
+/** The pictures that were looked at, and whether they need a light ground. */
+const known = new Map<string, boolean>();
+
+/**
+ * The style of a picture that would otherwise look empty, such as a black logo without a background.
+ * Takes the address of a small copy of the picture.
+ */
+export function useLightGround(address: string | undefined) {
+  const [, lookAgain] = useState(false);
+  useEffect(() => {
+    if (!address || known.has(address) || !CAN_BE_TRANSPARENT.test(address)) return;
+    let isShown = true;
+    isDarkDrawing(address).then(
+      (isDark) => {
+        known.set(address, isDark);
+        if (isDark && isShown) lookAgain((before) => !before);
+      },
+      // A picture that can't be read is shown as it is.
+      () => {},
+    );
+    return () => {
+      isShown = false;
+    };
+  }, [address]);
+  return address && known.get(address) ? LIGHT : undefined;
+}
+
+async function isDarkDrawing(address: string) {
+  const file = await (await fetch(address)).blob();
+  const copy = await createImageBitmap(file, { resizeWidth: SIDE, resizeHeight: SIDE });
+  const context = new OffscreenCanvas(SIDE, SIDE).getContext('2d', { willReadFrequently: true })!;
+  context.drawImage(copy, 0, 0);
+  copy.close();
+  return needsLightGround(context.getImageData(0, 0, SIDE, SIDE).data);
+}
+
+/** Takes the picture's points as red, green, blue and alpha. */
+export function needsLightGround(points: ArrayLike<number>) {
+  let [light, drawn] = [0, 0];
+  for (let at = 0; at < points.length; at += 4) {
+    const alpha = points[at + 3]! / 255;
+    light += alpha * (0.2126 * points[at]! + 0.7152 * points[at + 1]! + 0.0722 * points[at + 2]!);
+    drawn += alpha;
+  }
+  const free = 1 - drawn / (points.length / 4);
+  return free > LEAST_FREE && light < DARK * drawn;
+}
