@@ -173,3 +173,9 @@ export interface FrozenFrame {
   sourceUrl: string;
   sourceTimeSeconds: number;
 }
+
+/** The extensions of documents that the assistant can read, or says how to convert. */
+export const DOCUMENT_EXTENSIONS = (
+  '.md .doc .docx .docm .ppt .pps .pot .pptx .pptm .ppsx .ppsm ' +
+  '.xls .xlsx .xlsm .xlsb .odt .ods .odp .rtf .epub .csv .pdf'
+).split(' ');

@@ -76,6 +76,15 @@ export function formatOfExtension(extension: string) {
   return MEDIA_FORMATS.find(({ extensions }) => extensions.includes(plain));
 }
 
+/**
+ * The kind of medium in a person's file, by its type or, where the system doesn't know it, by its
+ * extension.
+ */
+export function kindOfFile({ name, type }: Pick<File, 'name' | 'type'>): MediaKind | undefined {
+  const [, kind] = /^(image|video|audio)\//.exec(type) ?? [];
+  return (kind as MediaKind) ?? formatOfExtension(name.split('.').at(-1) ?? '')?.kind;
+}
+
 export const extensionForMediaType = (mimeType: string) =>
   formatOfMimeType(mimeType)?.extensions[0];
 

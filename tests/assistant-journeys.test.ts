@@ -53,14 +53,22 @@ test('a question about a document and a clip is answered from what is in them', 
   await find('new-agent-document-upload').click();
   const cards = find('agent-attachment-card');
   await cards.nth(1).waitFor(PATIENCE);
+  // Files can also be dropped anywhere on the conversation.
+  await running.application.window.evaluate(`(() => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['The boat is called *Marigold*.'], 'scene.md'));
+    const drop = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer });
+    document.querySelector('[data-testid="new-agent-panel"] [role=log]').dispatchEvent(drop);
+  })()`);
+  await cards.nth(2).getByText('scene').waitFor(PATIENCE);
   await ask('What is this about? sandbox:attached');
   await find('new-agent-agree').click();
   await focused('new-agent-prompt-input');
   await answer().getByText('The boat is called Marigold.').waitFor(PATIENCE);
   await answer().getByText('received your media').waitFor();
   // They went along with the message.
-  await expect.poll(() => answer().getByTestId('agent-attachment-card').count()).toBe(2);
-  await expect.poll(() => cards.count()).toBe(2);
+  await expect.poll(() => answer().getByTestId('agent-attachment-card').count()).toBe(3);
+  await expect.poll(() => cards.count()).toBe(3);
 });
 
 test('a run goes on after the application was closed in its middle, and makes its picture once', async () => {

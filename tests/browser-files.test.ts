@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
@@ -21,7 +21,9 @@ test('in a browser the page itself brings documents to the project and media to 
 
   const script = new File(['The boat is called *Marigold*.'], 'Drehbuch ü.md');
   const boat = new File([picture], 'boat.png', { type: 'image/png' });
-  expect(await sendFiles([boat, script], to)).toEqual({
+  // Not every system knows the type of a photo from a phone.
+  const photo = new File([readFileSync('tests/fixtures/photo.heic')], 'IMG_4712.HEIC');
+  expect(await sendFiles([boat, script, photo], to)).toEqual({
     documents: [
       { name: expect.any(String), relativePath: expect.stringMatching(/^docs\/.+\.md$/) },
     ],
@@ -30,6 +32,11 @@ test('in a browser the page itself brings documents to the project and media to 
         name: 'boat.png',
         mediaType: 'image/png',
         url: expect.stringMatching(/^\/library\/images\//),
+      },
+      {
+        name: 'IMG_4712.HEIC',
+        mediaType: 'image/jpeg',
+        url: expect.stringMatching(/^\/library\/images\/.+\.jpg$/),
       },
     ],
   });

@@ -7,6 +7,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { basename, dirname, extname, join } from 'node:path';
+import sharp from 'sharp';
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { film, record, tone } from '../server/testing/media-samples.ts';
 import { MAX_ASSET_UPLOAD_BYTES } from '../shared/media-types.ts';
@@ -65,9 +66,19 @@ function drag(type: 'dragover' | 'drop', paths: readonly string[], over = '#canv
     const place = { clientX: 800, clientY: 400, bubbles: true, cancelable: true };
     const target = document.querySelector(${JSON.stringify(over)});
     target.dispatchEvent(new DragEvent('${type}', { ...place, dataTransfer: data }));
-    return document.querySelector('#canvas-background').dataset.canvasDropping;
+    return document.querySelector('#canvas-background').dataset.dropping;
   })()`);
 }
+
+/** The next file is as slow as the test wants it: it goes when the page calls `letFileGo`. */
+const holdNextFile = () =>
+  running.application.window.evaluate(`(() => {
+    const { send } = XMLHttpRequest.prototype;
+    XMLHttpRequest.prototype.send = function (body) {
+      window.letFileGo = () => send.call(this, body);
+      XMLHttpRequest.prototype.send = send;
+    };
+  })()`);
 
 const copyOf = (path: string, index: number) => {
   const copy = join(dirname(path), `Shot ${index}${extname(path)}`);
@@ -174,6 +185,27 @@ test('pictures are dropped where they are to stand, with a sign beforehand', asy
   await expect.poll(() => running.application.window.evaluate(coveredCards)).toBe(0);
 });
 
+test('a file that comes later is awaited in its own shape, where it will stand', async () => {
+  const { window } = running.application;
+  await holdNextFile();
+  await drag('drop', [files.lake0!, files.lake1!]);
+  await find('canvas-node').waitFor(PATIENCE);
+  const boxOf = async (testId: string) => (await find(testId).last().boundingBox())!;
+  const shape = async () => {
+    const { width, height } = await boxOf('coming-media');
+    return width / height;
+  };
+  await expect.poll(shape).toBeGreaterThan(1.4);
+  const awaited = await boxOf('coming-media');
+  await window.evaluate('window.letFileGo()');
+  await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(2);
+  const distance = async () => {
+    const { x, y } = await boxOf('canvas-node-card');
+    return Math.hypot(x - awaited.x, y - awaited.y);
+  };
+  await expect.poll(distance).toBeLessThan(2);
+});
+
 test('a folder brings what is in it, all of it selected', async () => {
   const { window } = running.application;
   const folder = join(running.profile.folder, 'Holiday');
@@ -236,14 +268,7 @@ test('a picture that is dropped on an empty card fills it', async () => {
 
 test('a card whose project is left meanwhile has its file when that opens again', async () => {
   const { window } = running.application;
-  // The file is as slow as the test wants it.
-  await window.evaluate(`(() => {
-    const { send } = XMLHttpRequest.prototype;
-    XMLHttpRequest.prototype.send = function (body) {
-      window.letFileGo = () => send.call(this, body);
-      XMLHttpRequest.prototype.send = send;
-    };
-  })()`);
+  await holdNextFile();
   await find('canvas-background').dblclick({ position: { x: 500, y: 250 } });
   await find('context-menu-item-image').click();
   await choose('image-choose-file', [files.lake0!]);
@@ -270,4 +295,21 @@ test('a card whose project is left meanwhile has its file when that opens again'
   await arrived;
   await open();
   await find('canvas-node-card').getByAltText('Uploaded').waitFor(PATIENCE);
+});
+
+test('a black logo without a background can be seen', async () => {
+  const logo = join(running.profile.folder, 'logo.png');
+  const black = { width: 200, height: 100, channels: 4, background: '#111' } as const;
+  await sharp({ create: black })
+    .extend({ top: 100, bottom: 100, background: 'transparent' })
+    .png()
+    .toFile(logo);
+  await find('canvas-background').click({ button: 'right', position: { x: 300, y: 200 } });
+  await choose('context-menu-item-upload', [logo, files.lake0!]);
+  const pictures = find('canvas-node-card').getByAltText('Uploaded');
+  const grounds = () =>
+    pictures.evaluateAll((all) =>
+      all.map((one) => one.computedStyleMap().get('background-color')!.toString()),
+    );
+  await expect.poll(grounds, PATIENCE).toEqual(['rgb(232, 232, 236)', 'rgba(0, 0, 0, 0)']);
 });

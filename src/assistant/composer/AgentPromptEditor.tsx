@@ -103,7 +103,8 @@ export function AgentPromptEditor({
           insertPlain(editor.current!, event.clipboardData.getData('text/plain'));
         }}
         onDrop={(event) => {
-          const text = event.dataTransfer.getData('text/plain');
+          const { types } = event.dataTransfer;
+          const text = !types.includes('Files') && event.dataTransfer.getData('text/plain');
           if (!text) return;
           event.preventDefault();
           event.stopPropagation();

@@ -1,5 +1,6 @@
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
 import { messageOf } from '../../../shared/failure.ts';
+import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { fetchLocalBackend } from '../../backend/local-backend.ts';
 import { callShell } from '../../backend/shell.ts';
 import { getCurrentSignInUser } from '../../session/index.ts';
@@ -14,11 +15,16 @@ interface StoredFile {
   url: string;
 }
 
+/** Whether files are on their way to the next message. */
+export const useAttaching = createAccountStore(() => ({ isAttaching: false }));
+
 /**
- * Uploads files and attaches them to the next message. In the desktop application, the shell asks for
- * the files; in a browser they are passed here.
+ * Uploads files and attaches them to the next message. Without files, the shell of the desktop
+ * application asks for them.
  */
 export async function attachFilesToComposer(files?: readonly File[]) {
+  if (useAttaching.getState().isAttaching) return;
+  useAttaching.setState({ isAttaching: true });
   assistant.store.setState({ error: undefined });
   const { conversationId } = assistant.store.getState();
   try {
@@ -37,6 +43,8 @@ export async function attachFilesToComposer(files?: readonly File[]) {
   } catch (failure) {
     const error = messageOf(failure) || 'Could not attach the files';
     assistant.store.setState({ error });
+  } finally {
+    useAttaching.setState({ isAttaching: false });
   }
 }
 

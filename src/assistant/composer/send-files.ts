@@ -1,11 +1,18 @@
 import { Failure } from '../../../shared/failure.ts';
-import type { UploadedDocuments } from '../../../shared/library-documents.ts';
-import { MAX_ASSET_UPLOAD_BYTES } from '../../../shared/media-types.ts';
+import { DOCUMENT_EXTENSIONS, type UploadedDocuments } from '../../../shared/library-documents.ts';
+import {
+  getAssetMimeTypeForExtension,
+  kindOfFile,
+  MAX_ASSET_UPLOAD_BYTES,
+} from '../../../shared/media-types.ts';
 
 /** The file types that a browser's file dialog offers. */
-export const AGENT_ATTACHMENT_ACCEPT =
-  'image/*,video/*,audio/*,.md,.doc,.docx,.docm,.ppt,.pps,.pot,.pptx,.pptm,.ppsx,.ppsm,' +
-  '.xls,.xlsx,.xlsm,.xlsb,.odt,.ods,.odp,.rtf,.epub,.csv,.pdf';
+export const AGENT_ATTACHMENT_ACCEPT = [
+  'image/*',
+  'video/*',
+  'audio/*',
+  ...DOCUMENT_EXTENSIONS,
+].join(',');
 
 const MAX_DOCUMENT_BYTES = 50 * 1024 * 1024;
 
@@ -15,7 +22,7 @@ interface Destination {
   account?: { uid: string; email?: string | null } | null;
 }
 
-const isMedia = ({ type }: File) => /^(?:image|video|audio)\//.test(type);
+const isMedia = (file: File) => kindOfFile(file) !== undefined;
 
 /**
  * Uploads files from a browser, where no shell does it: documents to the project, media to the library.
@@ -64,14 +71,16 @@ export async function sendFiles(
   const media: UploadedDocuments['media'] = [];
   for (const file of files.filter(isMedia)) {
     const { name, type } = file;
-    const path = `assets/${type.split('/', 1)[0]}s/file`;
+    const path = `assets/${kindOfFile(file)}s/file`;
     const { url } = await send<{ url: string }>(
       file,
       path,
       { prompt: name },
-      { 'Content-Type': type },
+      { 'Content-Type': type || 'application/octet-stream' },
     );
-    media.push({ name, mediaType: type, url });
+    // The library stores some formats in another one.
+    const mediaType = getAssetMimeTypeForExtension(url.split('.').at(-1) ?? '') ?? type;
+    media.push({ name, mediaType, url });
   }
   return { documents, media };
 }

@@ -1,5 +1,5 @@
 import { Brain, Hand, Mic, Paperclip, Square } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useRef } from 'react';
 import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
 import {
   PromptInputButton,
@@ -7,11 +7,12 @@ import {
   PromptInputSubmit,
   PromptInputTools,
 } from '../../ui/prompt-input/prompt-input.tsx';
+import { Spinner } from '../../ui/spinner.tsx';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
 import { isFreeModel } from '../agent-models.ts';
 import { assistant } from '../assistant.ts';
-import { attachFilesToComposer } from '../composer/attach-files.ts';
+import { attachFilesToComposer, useAttaching } from '../composer/attach-files.ts';
 import { AGENT_ATTACHMENT_ACCEPT } from '../composer/send-files.ts';
 import { AgentModelMenu } from './AgentModelMenu.tsx';
 import styles from './composer.module.css';
@@ -30,14 +31,8 @@ export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFoot
   const isDeep = useConversation((state) => state.dazoRedaring);
   const mode = useConversation((state) => state.toolPermissionMode);
   const { setState } = assistant.store;
-  const [isUploading, setUploading] = useState(false);
+  const isAttaching = useAttaching((state) => state.isAttaching);
   const picker = useRef<HTMLInputElement>(null);
-
-  async function upload(files?: readonly File[]) {
-    setUploading(true);
-    await attachFilesToComposer(files);
-    setUploading(false);
-  }
 
   return (
     <PromptInputFooter>
@@ -53,7 +48,7 @@ export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFoot
             const files = [...(target.files ?? [])];
             // Without this, choosing the same files again would cause no event.
             target.value = '';
-            if (files.length > 0) void upload(files);
+            if (files.length > 0) void attachFilesToComposer(files);
           }}
         />
       )}
@@ -62,10 +57,10 @@ export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFoot
           <PromptInputButton
             aria-label="Upload files"
             data-testid="new-agent-document-upload"
-            disabled={isRunning || isUploading}
-            onClick={() => (picker.current ? picker.current.click() : upload())}
+            disabled={isRunning || isAttaching}
+            onClick={() => (picker.current ? picker.current.click() : attachFilesToComposer())}
           >
-            <Paperclip size={16} aria-hidden />
+            {isAttaching ? <Spinner size={14} /> : <Paperclip size={16} aria-hidden />}
           </PromptInputButton>
         </Tooltip>
         <Tooltip label="DazoRedar">

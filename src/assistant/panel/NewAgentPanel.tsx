@@ -24,6 +24,7 @@ import { AgentPanelResizeHandle } from './AgentPanelResizeHandle.tsx';
 import { Composer } from './Composer.tsx';
 import { ConversationItems } from './ConversationItems.tsx';
 import { DataAgreement } from './DataAgreement.tsx';
+import { takeDroppedFiles } from './dropped-files.ts';
 import { focusActions } from './focus-actions.ts';
 import { HistoryMenu } from './HistoryMenu.tsx';
 import styles from './new-agent-panel.module.css';
@@ -122,7 +123,7 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
         </IconButton>
       </header>
       {/* While the agreement covers this part, the keyboard can't reach it either. */}
-      <div className={styles.below} inert={isAsked}>
+      <div className={styles.below} inert={isAsked} {...takeDroppedFiles}>
         {isEmpty && <ConversationPlaceholder />}
         <Conversation>
           <CrashGuard key={conversationId} instead={<CouldNotShow />}>

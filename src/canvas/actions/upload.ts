@@ -41,7 +41,7 @@ function chooseFiles(take: (files: readonly File[]) => void) {
   chooser.click();
 }
 
-/** For an upload that was started by a key: the files go into the view, below the cards there. */
+/** For an upload that was started by a key: the files go into the view, beside the cards there. */
 const inMiddle = (place: CanvasPoint): Arrangement => {
   const visible = visibleBox();
   return (added) => keepClearOfOthers(placeInRows(added, place, visible));

@@ -1,5 +1,3 @@
-import { createBlankNode } from '../../document/node-factory.ts';
-import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
 import styles from './pending-media.module.css';
 import { type PendingMedium, useCanvasPendingMedia } from './pending-media.ts';
 
@@ -7,21 +5,12 @@ import { type PendingMedium, useCanvasPendingMedia } from './pending-media.ts';
 export const PendingMediaCards = () =>
   useCanvasPendingMedia().map((one) => one.place && <ComingCard key={one.id} {...one} />);
 
-const SIZES = Object.fromEntries(
-  Object.entries({ image: 'Image', video: 'Video', audio: 'Audio' } as const).map(
-    ([kind, type]) => {
-      const node = { ...createBlankNode('Text', 0, 0), type };
-      return [kind, { width: getNodeWidth(node), height: getNodeHeight(node) }];
-    },
-  ),
-);
-
-function ComingCard({ name, kind, share, place }: PendingMedium) {
+function ComingCard({ name, share, place, size }: PendingMedium) {
   const isSent = share >= 1;
   return (
     <div
       className={styles.card}
-      style={{ left: place?.x, top: place?.y, ...SIZES[kind] }}
+      style={{ left: place?.x, top: place?.y, ...size }}
       data-testid="coming-media"
     >
       <span className={styles.name}>{name}</span>

@@ -1,18 +1,17 @@
 import { messageOf } from '../../../shared/failure.ts';
-import {
-  formatOfExtension,
-  MAX_ASSET_UPLOAD_BYTES,
-  type MediaKind,
-} from '../../../shared/media-types.ts';
+import { DOCUMENT_EXTENSIONS } from '../../../shared/library-documents.ts';
+import { kindOfFile, MAX_ASSET_UPLOAD_BYTES, type MediaKind } from '../../../shared/media-types.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { uploadMedia } from '../../backend/media.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
-import { moveAllClear, moveClear } from '../../document/places/free-place.ts';
+import { moveClear, moveToNearestRoom } from '../../document/places/free-place.ts';
+import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
 import { canvas } from '../../document/store.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
 import { keepInSight } from '../view/focus.ts';
+import { measureFile } from './measure-file.ts';
 import {
   addPendingMedia,
   changePendingMedium,
@@ -24,22 +23,22 @@ import {
 interface MediaSource {
   name: string;
   kind: MediaKind;
+  /** Its aspect ratio, if that can be known before the medium is loaded. */
+  measure?(): Promise<string | undefined>;
   load(onProgress: (share: number) => void): Promise<WorkflowNode>;
 }
 
 const FOLDERS = { image: 'images', video: 'videos', audio: 'audios' } as const;
 
-/** The kind of medium, by the file's type or, where the system doesn't know it, by its extension. */
-export function kindOfFile({ name, type }: File): MediaKind | undefined {
-  const [, kind] = /^(image|video|audio)\//.exec(type) ?? [];
-  return (kind as MediaKind) ?? formatOfExtension(name.split('.').at(-1) ?? '')?.kind;
-}
+const isDocument = ({ name }: File) =>
+  DOCUMENT_EXTENSIONS.some((extension) => name.toLowerCase().endsWith(extension));
 
 const fileSource = (file: File, kind: MediaKind): MediaSource => {
   const name = getUploadedAssetDisplayName(file.name);
   return {
     name,
     kind,
+    measure: () => measureFile(file, kind),
     async load(onProgress) {
       const { url } = await uploadMedia(file, { type: FOLDERS[kind], prompt: name, onProgress });
       const place = { x: 0, y: 0 };
@@ -51,11 +50,11 @@ const fileSource = (file: File, kind: MediaKind): MediaSource => {
 /** Places nodes on the canvas, according to their sizes. */
 export type Arrangement = (nodes: readonly WorkflowNode[]) => WorkflowNode[];
 
-/** Moves new nodes down together until they cover none that is on the canvas already. */
+/** Moves new nodes together to the nearest place where they cover none that is on the canvas already. */
 export function keepClearOfOthers(added: readonly WorkflowNode[]) {
   const ids = new Set(added.map(({ id }) => id));
   const others = canvas.getState().nodes.filter(({ id }) => !ids.has(id));
-  return [...moveAllClear(added, others)];
+  return [...moveToNearestRoom(added, others)];
 }
 
 export interface AddOptions {
@@ -82,6 +81,7 @@ export async function addFiles(
     if (!kind) troubles.push(`${file.name} is no picture, clip or sound.`);
     return kind ? fileSource(file, kind) : [];
   });
+  if (files.some(isDocument)) troubles.push('Documents are for Morly: drop them into “Ask Morly”.');
   const failures = await addMedia(sources, placing);
   const [first] = failures;
   if (first) {
@@ -94,30 +94,47 @@ export async function addFiles(
 /** Finished uploads wait this long for others, so that they become one undo step. */
 const TOGETHER_MS = 700;
 
+/** Placeholders appear after this time, even if some shapes aren't known by then. */
+const SHAPE_PATIENCE_MS = 250;
+
 /** Loads all media at the same time and adds their nodes. Answers with those that failed. */
 export async function addMedia(
   sources: readonly MediaSource[],
   { arrange, add = (nodes) => [{ kind: 'add', nodes }], isSelected }: AddOptions,
 ) {
   const types = { image: 'Image', video: 'Video', audio: 'Audio' } as const;
-  /** The nodes, with an empty one for each medium that has not arrived. */
+  /** The nodes, with one of the same shape for each medium that has not arrived. */
   const nodes = sources.map(({ kind }) => createBlankNode(types[kind], 0, 0));
   const ids = nodes.map(({ id }) => id);
-  const awaited = arrange(nodes);
-  addPendingMedia(
-    awaited.map(({ id, x, y }, index) => {
-      const { name, kind } = sources[index]!;
-      return { id, name, kind, place: { x, y } };
-    }),
-  );
+  addPendingMedia(sources.map(({ name, kind }, index) => ({ id: ids[index]!, name, kind })));
   const show = keepInSight();
-  if (awaited.length > 0) show(awaited);
   // The old selection is cleared, as by a press on the canvas.
   if (isSelected && sources.length > 0) canvas.select([]);
   let selection = canvas.getState().selectedNodeIds;
+  const failed = new Set<string>();
+  const place = () => {
+    const arranged = arrange(nodes.filter(({ id }) => !failed.has(id)));
+    for (const node of arranged) {
+      const { id, x, y } = node;
+      const size = { width: getNodeWidth(node), height: getNodeHeight(node) };
+      changePendingMedium(id, { place: { x, y }, size });
+    }
+    return arranged;
+  };
+  const measuring = sources.map(async ({ measure }, index) => {
+    const resultAspectRatio = await measure?.();
+    const node = nodes[index]!;
+    const isComing = node.id === ids[index];
+    if (!resultAspectRatio || !isComing) return;
+    nodes[index] = { ...node, resultUrl: 'coming', resultAspectRatio };
+  });
+  const measured = Promise.all(measuring);
+  await Promise.race([measured, new Promise((done) => setTimeout(done, SHAPE_PATIENCE_MS))]);
+  const awaited = place();
+  if (awaited.length > 0) show(awaited);
+  void measured.then(place);
 
   const ready = new Set<number>();
-  const failed = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isFirst = true;
   const settle = async () => {
@@ -127,8 +144,7 @@ export async function addMedia(
     if (arrived.length === 0) return;
     ready.clear();
     // The placeholders are arranged again, with the real sizes and without the failed ones.
-    const arranged = arrange(nodes.filter(({ id }) => !failed.has(id)));
-    for (const { id, x, y } of arranged) changePendingMedium(id, { place: { x, y } });
+    const arranged = place();
     const isExact = isFirst;
     isFirst = false;
     const comers = new Set(arrived.map((index) => nodes[index]!.id));

@@ -1,6 +1,6 @@
 import { countWithNoun } from '../../../shared/count.ts';
 import { Failure } from '../../../shared/failure.ts';
-import { kindOfFile } from './add-media.ts';
+import { kindOfFile } from '../../../shared/media-types.ts';
 
 /**
  * The most files that a dropped folder may hold. An upload can't be stopped, and somebody may drop a

@@ -1,5 +1,6 @@
 import { countWithNoun } from '../../../shared/count.ts';
 import { messageOf } from '../../../shared/failure.ts';
+import { kindOfFile } from '../../../shared/media-types.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
@@ -16,13 +17,7 @@ import { isTextEntryTarget } from '../../ui/key-target.ts';
 import { acceptedFileKind, fillNode } from '../actions/fill-node.ts';
 import { BLUEPRINT_TYPE, moveBlueprint, placeDraggedBlueprint } from '../blueprints/placing.ts';
 import { screenPointOf, visibleBox } from '../surface/surface-element.ts';
-import {
-  type Arrangement,
-  addFiles,
-  addMedia,
-  keepClearOfOthers,
-  kindOfFile,
-} from './add-media.ts';
+import { type Arrangement, addFiles, addMedia, keepClearOfOthers } from './add-media.ts';
 import { nameOfAddress, readDropped } from './dropped-content.ts';
 import { listFolderMedia } from './folder-files.ts';
 import { dropFromHistory, HISTORY_TYPE } from './place-from-history.ts';
@@ -33,12 +28,12 @@ export function listenForDrops(surface: HTMLElement) {
   const listening = new AbortController();
   const { signal } = listening;
   const show = (promise = '') => {
-    if (promise) surface.dataset.canvasDropping = promise;
-    else delete surface.dataset.canvasDropping;
+    if (promise) surface.dataset.dropping = promise;
+    else delete surface.dataset.dropping;
   };
   const onDrag = (event: DragEvent) => {
     const { dataTransfer: data, target } = event;
-    if (!data || isForField(data, target)) return show();
+    if (!data || event.defaultPrevented || isForField(data, target)) return show();
     // Without this, the browser would open the file in place of the application.
     event.preventDefault();
     const isOver = surface.contains(target as Node);
@@ -53,7 +48,7 @@ export function listenForDrops(surface: HTMLElement) {
   const onDrop = (event: DragEvent) => {
     const { dataTransfer: data, target } = event;
     show();
-    if (!data || isForField(data, target)) return;
+    if (!data || event.defaultPrevented || isForField(data, target)) return;
     event.preventDefault();
     if (!surface.contains(target as Node)) return;
     const cardId = findCardFor(data, target);

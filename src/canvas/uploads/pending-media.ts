@@ -13,8 +13,13 @@ export interface PendingMedium extends Home {
   id: string;
   name: string;
   kind: MediaKind;
-  /** Where its node will stand; undefined for a medium that goes into an existing card. */
+  /**
+   * Where its node will stand; undefined for a medium that goes into an existing card, and until the
+   * place is chosen.
+   */
   place?: CanvasPoint;
+  /** The size that its node will have, as far as that is known. */
+  size?: { width: number; height: number };
   /** The uploaded share, from 0 to 1. After that, the library still prepares the file. */
   share: number;
 }

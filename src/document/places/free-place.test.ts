@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { makeNode } from '../../../tests/kit/make-node.ts';
-import { moveClear } from './free-place.ts';
+import { moveClear, moveToNearestRoom } from './free-place.ts';
 
 const at = (x: number, y: number) => makeNode(`${x} ${y}`, 'Image', { x, y, customWidth: 400 });
 
@@ -16,4 +16,18 @@ test.each([
 test('a picture that will be taller than its empty card needs the room for it', () => {
   const node = makeNode('tall', 'Image', { customWidth: 300, aspectRatio: '9:16' });
   expect(moveClear(node, [at(0, 400)]).y).toBe(748);
+});
+
+test.each([
+  ['free', [at(-500, 0)], { x: 0, y: 0 }],
+  ['beside a long column', [at(-300, -300), at(-300, 0), at(-300, 300)], { x: 148, y: 0 }],
+  ['on a row', [at(-400, -250), at(50, -250)], { x: 0, y: 98 }],
+  [
+    'next to what fills the room beside it',
+    [at(-300, -300), at(-300, 0), at(520, 0)],
+    { x: 0, y: 348 },
+  ],
+])('several go to the nearest room when their place is %s', (_what, others, way) => {
+  const moved = moveToNearestRoom([at(0, 0), at(10, 0)], others);
+  expect(moved.map(({ x, y }) => ({ x, y }))).toEqual([way, { ...way, x: way.x + 10 }]);
 });

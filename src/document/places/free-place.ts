@@ -1,6 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../node-index.ts';
 import { getNodeBox, getRoomBelow } from './node-size.ts';
+import type { Box } from './points.ts';
 
 /** The vertical distance between two nodes. */
 export const STACK_GAP = 48;
@@ -28,4 +29,57 @@ export function moveAllClear(
   if (distance <= 0) return nodes;
   const lower = nodes.map((node) => ({ ...node, y: node.y + distance }));
   return moveAllClear(lower, others);
+}
+
+const DIRECTIONS = [
+  { x: 0, y: 1 },
+  { x: 1, y: 0 },
+  { x: -1, y: 0 },
+  { x: 0, y: -1 },
+] as const;
+
+/** Moves the nodes together to the nearest place below, beside or above where they cover no others. */
+export function moveToNearestRoom(
+  nodes: readonly WorkflowNode[],
+  others: readonly WorkflowNode[],
+): readonly WorkflowNode[] {
+  const index = indexNodes(others);
+  const taken = others.map((other) => getNodeBox(other, index));
+  const own = nodes.map((node) => {
+    const box = getNodeBox(node, index);
+    return { ...box, bottom: box.bottom + getRoomBelow(node) };
+  });
+  const ways = DIRECTIONS.map(({ x, y }) => {
+    const length = measureWayOut(own, taken, { x, y });
+    return { x: x * length, y: y * length, length };
+  });
+  const { x, y, length } = ways.reduce((best, way) => (way.length < best.length ? way : best));
+  return length === 0 ? nodes : nodes.map((node) => ({ ...node, x: node.x + x, y: node.y + y }));
+}
+
+/** How far the boxes have to move in a direction until they cover none of the others. */
+function measureWayOut(
+  own: readonly Box[],
+  taken: readonly Box[],
+  { x, y }: { x: number; y: number },
+) {
+  let way = 0;
+  for (let before = -1; before < way; ) {
+    before = way;
+    const [dx, dy] = [x * before, y * before];
+    for (const box of own) {
+      for (const other of taken) {
+        const isCovered =
+          box.left + dx < other.right &&
+          box.right + dx > other.left &&
+          box.top + dy < other.bottom &&
+          box.bottom + dy > other.top;
+        if (!isCovered) continue;
+        const [back, ahead] = x ? [box.left, box.right] : [box.top, box.bottom];
+        const [start, end] = x ? [other.left, other.right] : [other.top, other.bottom];
+        way = Math.max(way, STACK_GAP + (x + y > 0 ? end - back : ahead - start));
+      }
+    }
+  }
+  return way;
 }

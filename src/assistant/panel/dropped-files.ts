@@ -1,0 +1,32 @@
+import type { DragEvent } from 'react';
+import { assistant } from '../assistant.ts';
+import { attachFilesToComposer, useAttaching } from '../composer/attach-files.ts';
+
+const holdsFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
+
+const show = ({ currentTarget }: DragEvent<HTMLElement>, promise = '') => {
+  if (promise) currentTarget.dataset.dropping = promise;
+  else delete currentTarget.dataset.dropping;
+};
+
+/** The handlers of an element onto which files can be dropped for the next message. */
+export const takeDroppedFiles = {
+  onDragOver(event: DragEvent<HTMLElement>) {
+    if (!holdsFiles(event)) return;
+    event.preventDefault();
+    const isBusy = assistant.store.getState().isRunning || useAttaching.getState().isAttaching;
+    event.dataTransfer.dropEffect = isBusy ? 'none' : 'copy';
+    show(event, isBusy ? '' : 'Attach to your message');
+  },
+  onDragLeave(event: DragEvent<HTMLElement>) {
+    if (!event.currentTarget.contains(event.relatedTarget as Node | null)) show(event);
+  },
+  onDrop(event: DragEvent<HTMLElement>) {
+    show(event);
+    if (!holdsFiles(event)) return;
+    event.preventDefault();
+    const files = [...event.dataTransfer.files];
+    if (files.length > 0 && !assistant.store.getState().isRunning)
+      void attachFilesToComposer(files);
+  },
+};
