@@ -127,9 +127,16 @@ test('a refused extension costs nothing, and one that came is there after the ed
   await find('error').getByText('AI image tools are temporarily unavailable.').waitFor();
   expect(await isOffered('apply-outpaint')).toBe(true);
 
-  await find('polish-outpaint-prompt').click();
   const prompt = () => find('outpaint-prompt').inputValue();
+  await find('outpaint-prompt').press('End');
+  await window.keyboard.type(' Add a boat');
+  const words = await prompt();
+  await find('polish-outpaint-prompt').click();
   await expect.poll(prompt, PATIENCE).toMatch(/^Extend this image .* depth of field$/);
+  await find('outpaint-prompt').press('Control+z');
+  expect(await prompt()).toBe(words);
+  await find('outpaint-prompt').press('Control+Shift+z');
+  expect(await prompt()).toMatch(/depth of field$/);
   const before = (await history()).length;
   await find('apply-outpaint').click();
   await expect.poll(async () => (await history()).length, PATIENCE).toBe(before + 1);

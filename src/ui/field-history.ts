@@ -107,8 +107,13 @@ function noteWhatCameFromElsewhere(history: FieldHistory, now: Snapshot) {
   history.last = undefined;
 }
 
+/**
+ * Another text may belong to something else, which the same field shows now. With `data-keeps-history` it is a
+ * better wording of the same, and undo brings back the person's own.
+ */
 function forgetWhenReplaced({ target }: Event) {
   const field = fieldOf(target);
+  if (field?.dataset.keepsHistory) return;
   const history = field && histories.get(field);
   if (history && history.written.text !== snapshotOf(field).text) histories.delete(field);
 }

@@ -54,6 +54,7 @@ export function OutpaintControls() {
           className={styles.prompt}
           aria-label="Outpaint prompt"
           data-testid="image-edit-outpaint-prompt"
+          data-keeps-history
           placeholder={DEFAULT_OUTPAINT_PROMPT}
           rows={3}
           value={prompt}
