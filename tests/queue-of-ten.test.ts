@@ -46,6 +46,13 @@ const HEAR = `{
   new MutationObserver(() => heard.push(news.textContent)).observe(news, { childList: true });
 }`;
 
+const MOVING_CARDS = `new Set(
+  document
+    .getAnimations()
+    .filter((animation) => animation instanceof CSSAnimation)
+    .flatMap(({ effect }) => effect.target.closest('[data-testid="canvas-node"]') ?? []),
+).size`;
+
 test('of ten pictures two are cancelled and one is refused; the others are made, and one hears of it', async () => {
   const { window } = running.application;
   // Nothing is answered before the person has done what they came for.
@@ -56,6 +63,10 @@ test('of ten pictures two are cancelled and one is refused; the others are made,
   const loaders = find('generation-loader');
   const waiting = loaders.filter({ hasText: '5 pictures are made at a time' });
   await expect.poll(() => waiting.count()).toBe(5);
+  // With hundreds of moving cards, the window would stand still.
+  await window.emulateMedia({ reducedMotion: 'no-preference' });
+  await expect.poll(() => window.evaluate(MOVING_CARDS)).toBe(5);
+  await window.emulateMedia({ reducedMotion: 'reduce' });
   await waiting.last().getByTestId('generation-cancel').click();
   await expect.poll(() => waiting.count()).toBe(4);
 

@@ -11,6 +11,8 @@ interface GenerationLoaderProps {
   note?: string;
   /** More buttons beside "Cancel". */
   children?: ReactNode;
+  /** The card only waits for its turn. It is drawn without motion, since hundreds may wait at once. */
+  isWaiting?: boolean;
   onCancel?(): void;
   /** The animation, when it is not the one from the person's settings. */
   loaderStyle?: AppearanceSettings['generationLoaderStyle'];
@@ -24,6 +26,7 @@ export function GenerationLoader({
   prompt,
   note,
   children,
+  isWaiting,
   onCancel,
   loaderStyle,
   preview = false,
@@ -33,7 +36,12 @@ export function GenerationLoader({
     : // While it is busy, screen readers don't read out each step, only the end.
       ({ role: 'status', 'aria-live': 'polite', 'aria-busy': true, 'aria-label': label } as const);
   return (
-    <LoaderLight {...told} loaderStyle={loaderStyle} data-testid="generation-loader">
+    <LoaderLight
+      {...told}
+      loaderStyle={loaderStyle}
+      data-testid="generation-loader"
+      data-waiting={isWaiting || undefined}
+    >
       <div className={styles.words}>
         <span className={styles.label}>{label}</span>
         {note ? (

@@ -25,6 +25,7 @@ function QueuedLoader({ id }: { id: string }) {
       label="Queued"
       prompt={prompt}
       note={reason && `${reason}.`}
+      isWaiting
       onCancel={() => cancelGeneration(id)}
     >
       {startNodeId && (
