@@ -9,6 +9,7 @@ import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } fro
 import { createAppLocals } from '../server/app-locals.ts';
 import { libraryAssetRoutes } from '../server/routes/library-assets.ts';
 import { promptRoutes } from '../server/routes/prompts.ts';
+import { listAssetHistory } from '../server/services/library/asset-history-store.ts';
 import { createLibraryFolders, mediaFoldersOf } from '../server/services/library/library-dir.ts';
 import { PNG } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
@@ -191,6 +192,20 @@ test('what can not be kept is not ordered, and what was paid for is there at the
   // Whoever has it and asks again wants another one.
   await ask('POST', '/library', order);
   expect(await sandbox.requests(INTERACT)).toHaveLength(2);
+});
+
+test('a picture for a reference that was deleted meanwhile is kept in the history', async () => {
+  const { asset } = (await ask('POST', '/library', { name: 'Lake', sourceUrl: LAKE })).body;
+  await sandbox.addFault(INTERACT, { delayMs: 600_000, times: 1 });
+  const answer = ask('POST', '/library', { mode: 'append', assetId: asset.id, sourceUrl: LAKE });
+  await expect.poll(async () => (await sandbox.requests(INTERACT)).length).toBe(2);
+  await ask('DELETE', `/library/${asset.id}`);
+  await sandbox.reset();
+  expect(await answer).toMatchObject({
+    status: 404,
+    body: { error: 'Asset not found. You find the new picture in the history.' },
+  });
+  expect(listAssetHistory({ ...mediaFoldersOf(library), type: 'images' })).toHaveLength(1);
 });
 
 test('two applications that are asked for the same reference at once order it once', async () => {

@@ -7,13 +7,14 @@ import {
 } from '../services/library/library-store.ts';
 import { resolveGeminiApiKey } from '../services/provider-key-resolver.ts';
 import { replaceAssetPicture } from '../services/reference-assets/replace-picture.ts';
-import { saveReferenceAsset } from '../services/reference-assets/save-asset.ts';
+import {
+  type LibraryFolders,
+  saveReferenceAsset,
+} from '../services/reference-assets/save-asset.ts';
 import { loggingFailures } from './logged-failures.ts';
 
-export function libraryAssetRoutes(
-  { libraryAssetsDir }: { libraryAssetsDir: string },
-  appLocals: AppLocals,
-) {
+export function libraryAssetRoutes(folders: LibraryFolders, appLocals: AppLocals) {
+  const { libraryAssetsDir } = folders;
   const routes = Router();
   routes.post(
     '/',
@@ -21,7 +22,7 @@ export function libraryAssetRoutes(
       'Save to library error:',
       async ({ body = {} }, response) => {
         const key = resolveGeminiApiKey(appLocals);
-        const asset = await saveReferenceAsset(libraryAssetsDir, body, key);
+        const asset = await saveReferenceAsset(folders, body, key);
         response.json({ success: true, asset });
       },
       { ownStatus: true },

@@ -1,12 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { normalizeAssetCategory } from '../../../shared/asset-categories.ts';
-import { Failure } from '../../../shared/failure.ts';
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import { joinSentences } from '../../../shared/failure-text.ts';
 import { type Fields, fieldsOf, filledTextOf, listOf } from '../../../shared/fields.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
+import { toDataUrl } from '../../../shared/managed-media/data-urls.ts';
 import { withFolderLock } from '../../utils/files.ts';
+import { type MediaFolders, saveAssetHistoryItem } from '../library/asset-history-store.ts';
 import { randomToken } from '../library/library-paths.ts';
 import {
   changeLibraryAsset,
+  deleteOwnedAssetFile,
   loadLibraryAssets,
   requireLibraryAsset,
   sanitizeAssetEntry,
@@ -26,10 +30,11 @@ const generateStyleId = () => randomToken(6).toUpperCase();
  * existing one.
  */
 export async function saveReferenceAsset(
-  libraryAssetsDir: string,
+  folders: LibraryFolders,
   request: Fields,
   apiKey: string,
 ): Promise<LibraryAsset> {
+  const { libraryAssetsDir } = folders;
   const { selectedImageUrl, imageUrls, sourceUrl } = request;
   const candidates = [selectedImageUrl, ...listOf(imageUrls), sourceUrl];
   const source = candidates.map(filledTextOf).find(Boolean);
@@ -40,7 +45,7 @@ export async function saveReferenceAsset(
   }
   if (!apiKey) throw new Failure('Gemini API key not configured for asset isolation');
   requireReadableList(libraryAssetsDir);
-  const order = { libraryAssetsDir, request, source, apiKey };
+  const order = { ...folders, request, source, apiKey };
   return isAppend ? appendPicture(order) : createAsset(order, name!);
 }
 
@@ -56,8 +61,11 @@ function requireReadableList(libraryAssetsDir: string) {
   }
 }
 
-interface AssetOrder {
+export interface LibraryFolders extends MediaFolders {
   libraryAssetsDir: string;
+}
+
+interface AssetOrder extends LibraryFolders {
   request: Fields;
   source: string;
   apiKey: string;
@@ -97,13 +105,29 @@ async function appendPicture(order: AssetOrder) {
   const specifics = filledTextOf(request.specifics) ?? asset.specifics;
   const slot = asset.imageUrls.length;
   const made = await makePicture(order, asset, slot, specifics, [asset.prompt]);
-  // Read the asset again, since it may have changed while the picture was generated.
-  const changed = changeLibraryAsset({ libraryAssetsDir }, request.assetId, (current) => {
-    const imageUrls = [...requireRoom(current).imageUrls, made.url];
-    return { imageUrls, faceIndex: imageUrls.length - 1, prompt: made.prompt, specifics };
-  });
+  try {
+    // Read the asset again, since it may have changed while the picture was generated.
+    const changed = changeLibraryAsset({ libraryAssetsDir }, request.assetId, (current) => {
+      const imageUrls = [...requireRoom(current).imageUrls, made.url];
+      return { imageUrls, faceIndex: imageUrls.length - 1, prompt: made.prompt, specifics };
+    });
+    made.forget();
+    return changed;
+  } catch (error) {
+    const { statusCode = 0 } = error as Failure;
+    // The asset was deleted or filled meanwhile. After any other error, the next try finds the picture.
+    if (statusCode !== 400 && statusCode !== 404) throw error;
+    await moveToHistory(order, made);
+    const message = joinSentences(messageOf(error), 'You find the new picture in the history.');
+    throw new Failure(message, { statusCode, cause: error });
+  }
+}
+
+async function moveToHistory(order: AssetOrder, made: Awaited<ReturnType<typeof makePicture>>) {
+  const data = toDataUrl(made.picture, 'image/png');
+  await saveAssetHistoryItem({ ...order, type: 'images', data, prompt: made.prompt, isPaid: true });
+  deleteOwnedAssetFile(order.libraryAssetsDir, made.url);
   made.forget();
-  return changed;
 }
 
 async function makePicture(
@@ -129,7 +153,7 @@ async function makePicture(
       }),
   });
   const url = await saveGeneratedAssetBuffer(libraryAssetsDir, asset, slot, picture);
-  return { prompt, url, forget };
+  return { prompt, url, picture, forget };
 }
 
 /** Each window adds its own time stamp to the address of a picture, against caching. */
