@@ -90,7 +90,8 @@ test('a site that wants a login says so, and gives its clip after that', async (
   await window.locator('[data-testid="link-url-input"]:focus').waitFor();
   await window.keyboard.press('Escape');
   await window.locator('[data-testid="canvas-node"]:focus').waitFor();
-  await find('link-url-input').click();
+  await window.keyboard.press('Enter');
+  await window.locator('[data-testid="link-url-input"]:focus').waitFor();
   await window.keyboard.insertText('http://boats.example/members?utm_source=mail');
   await window.keyboard.press('Enter');
   const trouble = find('link-trouble');

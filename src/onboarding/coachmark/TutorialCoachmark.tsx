@@ -1,10 +1,11 @@
 import { ArrowLeft, ArrowRight, Check, X } from 'lucide-react';
-import { type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from 'react';
+import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { isTabStop, tabStopsIn } from '../../canvas/keyboard/tab-stops.ts';
 import { Button } from '../../ui/button.tsx';
 import { holdKeys } from '../../ui/hold-keys.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
+import { speak } from '../../ui/spoken-news.tsx';
 import { useLingering } from '../../ui/use-lingering.ts';
 import styles from './coachmark.module.css';
 import {
@@ -57,6 +58,7 @@ export function TutorialCoachmark(props: TutorialCoachmarkProps) {
 
 function OpenCoachmark(props: TutorialCoachmarkProps) {
   const { open, title, body, helperText, targetSelector, besideSelector, onExit } = props;
+  useNewsOfSteps([title.replace(/\.?$/, '.'), body, helperText].filter(Boolean).join(' '));
   const [layer] = useState(() => createLayer(styles.layer));
   const card = useRef<HTMLDivElement>(null);
   const id = useId();
@@ -132,8 +134,7 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
         }}
       >
         <Progress {...props} />
-        {/* Screen readers announce each new step, wherever the focus is. */}
-        <div className={styles.words} aria-live="polite" aria-atomic>
+        <div className={styles.words}>
           <h2 id={`${id}-title`}>{title}</h2>
           <div id={`${id}-words`}>
             <p>{body}</p>
@@ -145,6 +146,21 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
     </div>,
     layer.element,
   );
+}
+
+/** Between two steps, the words of the first one may return for a moment. */
+const SETTLED_MS = 200;
+
+/** Tells each new step, wherever the focus is. The first one is told by the card, which takes the focus. */
+function useNewsOfSteps(words: string) {
+  const told = useRef(words);
+  useEffect(() => {
+    const timer = setTimeout(() => {
+      if (told.current !== words) speak(words);
+      told.current = words;
+    }, SETTLED_MS);
+    return () => clearTimeout(timer);
+  }, [words]);
 }
 
 const CONTROLS = 'button, a, input, textarea, select, [role="button"]';
