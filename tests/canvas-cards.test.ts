@@ -252,6 +252,8 @@ test('inputs change places by drag and by arrow key, and their card stays where 
   await handle('source-3').focus();
   await pressAtOnce(page, 'ArrowRight', 'ArrowLeft', 'ArrowRight', 'ArrowRight');
   expect((await getNode('fed-by-3')).parentIds).toEqual(['source-2', 'source-1', 'source-3']);
+  await page.evaluate(`canvas.edit({ kind: 'patch', id: 'source-1', patch: { title: 'Lake' } })`);
+  await expect.poll(() => handle('source-1').getAttribute('aria-description')).toBe('Lake');
 });
 
 /** What changes on the canvas is drawn by then. */

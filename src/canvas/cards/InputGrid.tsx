@@ -62,6 +62,10 @@ interface InputProps {
 
 function Input({ nodeId, input, inputIds, row, cell }: InputProps) {
   const { id: inputId, sourceId = inputId, label } = input;
+  const name = useNodes((nodes) => {
+    const source = indexNodes(nodes).get(sourceId);
+    return source?.title || source?.type;
+  });
   const drag = useGestures(({ inputDrag }) => {
     if (inputDrag?.nodeId !== nodeId) return undefined;
     if (inputDrag.inputId === inputId) return 'source';
@@ -92,6 +96,7 @@ function Input({ nodeId, input, inputIds, row, cell }: InputProps) {
           className={styles.name}
           data-input-id={inputId}
           aria-label={`${label}. Drag or use arrow keys to reorder.`}
+          aria-description={name}
           onPointerDown={(event) => {
             event.stopPropagation();
             startReordering(event.nativeEvent, nodeId, inputId, inputIds);
