@@ -8,7 +8,7 @@ import type {
   TranscriptEntry,
 } from '../../../shared/agent/run.ts';
 import { textOf } from '../../../shared/fields.ts';
-import { type RunTrace, replayRunEvents } from './replay.ts';
+import { endParagraph, type RunTrace, replayRunEvents } from './replay.ts';
 
 /** A message in the conversation. */
 export interface AgentChatMessage
@@ -41,8 +41,9 @@ export function appendAssistantDelta(messages: Messages, delta: string, order: n
 /** Starts a new paragraph, since the assistant begins a new sentence after each step. */
 export function beginParagraph(messages: Messages): Messages {
   const last = messages.at(-1);
-  if (!last?.isStreaming || /^$|\n\n$/.test(last.text)) return messages;
-  return messages.with(-1, { ...last, text: `${last.text}\n\n` });
+  if (!last?.isStreaming) return messages;
+  const text = endParagraph(last.text);
+  return text === last.text ? messages : messages.with(-1, { ...last, text });
 }
 
 export const blankMessage = (role: AgentChatMessage['role'], order: number): AgentChatMessage => ({

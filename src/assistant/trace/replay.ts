@@ -34,11 +34,14 @@ export function appendReasoning(text: string, event: AgentRunEvent) {
   return event.type === 'reasoning_start' && text ? `${text}\n\n` : text;
 }
 
+export const endParagraph = (text: string) =>
+  text && !text.endsWith('\n\n') ? `${text}\n\n` : text;
+
 /** Adds to the assistant's words. Each of its steps begins a new paragraph. */
 function appendWords(text: string, event: AgentRunEvent) {
   if (event.type === 'assistant_delta') return text + event.delta;
   const isNewStep = event.type === 'model_request_started' || event.type === 'tool_result';
-  return isNewStep && text && !text.endsWith('\n\n') ? `${text}\n\n` : text;
+  return isNewStep ? endParagraph(text) : text;
 }
 
 /** Rebuilds the steps and thoughts of a run from its saved events. */
