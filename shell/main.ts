@@ -2,12 +2,12 @@ import './installed-environment.ts';
 import { randomBytes } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { app, BrowserWindow, type Event, ipcMain, Menu, protocol } from 'electron';
+import { app, BrowserWindow, ipcMain, Menu, protocol } from 'electron';
 import { keepSecretsOutOfLog } from '../server/utils/secret-free-log.ts';
 import { messageOf } from '../shared/failure.ts';
-import { type ClosingEvent, channels, type PageEvents } from '../shared/page-bridge.ts';
+import { channels, type PageEvents } from '../shared/page-bridge.ts';
 import { createBackendProcess } from './backend-process.ts';
-import { createClosingQuestion } from './closing-question.ts';
+import { createClosing } from './closing.ts';
 import { openInBrowser, registerDeepLinkScheme } from './deep-link-scheme.ts';
 import { createDeepLinks } from './deep-links.ts';
 import { endProcesses } from './end-processes.ts';
@@ -25,7 +25,6 @@ import { buildApplicationMenu } from './menu.ts';
 import { createMessageProcess } from './message-process.ts';
 import { showNotice } from './notices.ts';
 import { createPageAddress } from './page-address.ts';
-import { pushToPage } from './page-events.ts';
 import { passOnRequests } from './page-requests.ts';
 import { createRunningOrders } from './running-orders.ts';
 import { spawnBackend, spawnMessageProcess } from './server-commands.ts';
@@ -55,18 +54,7 @@ const page = createPageAddress(applicationFolder, settings.pageUrl);
 const deepLinks = createDeepLinks(settings.deepLinkScheme, () =>
   BrowserWindow.getAllWindows().map(({ webContents }) => webContents),
 );
-let closing: ReturnType<typeof createClosingQuestion> | undefined;
-/**
- * The question for closing the window alone. On macOS the application, and its generations, go on
- * without a window.
- */
-let windowClosing = closing;
-let isCanvasKept = true;
-const hasUnkeptChanges = () => !isCanvasKept;
-/**
- * Whether a request of the page, such as a save, is still being answered. Generations are not counted.
- */
-let hasOpenRequests = () => false;
+let closing: ReturnType<typeof createClosing> | undefined;
 /** Ends the backend and the message process. Resolves once everything has been written. */
 let stopProcesses: (() => Promise<unknown>) | undefined;
 /**
@@ -77,16 +65,6 @@ let tellCanvasClosed = () => {};
 
 ipcMain.on(channels.taken, (event, name: keyof PageEvents) => {
   if (page.isSenderOf(event) && name === 'onBrowserAuthTokenEvent') deepLinks.forgetPending();
-});
-
-ipcMain.on(channels.kept, (event, isKept: boolean) => {
-  if (page.isSenderOf(event)) isCanvasKept = isKept;
-});
-
-ipcMain.on(channels.keepOpen, (event) => {
-  if (!page.isSenderOf(event)) return;
-  closing?.keepOpen();
-  windowClosing?.keepOpen();
 });
 
 const isFirstInstance = !settings.isSingleInstance || becomeOnlyInstance();
@@ -115,40 +93,12 @@ if (isFirstInstance) app.whenReady().then(start);
 app.on('window-all-closed', () => {
   if (process.platform !== 'darwin') app.quit();
 });
-app.on('before-quit', (event) => confirmQuitting(event));
 app.on('will-quit', (event) => {
   if (!stopProcesses) return;
   // Wait for the message process: it may still be writing the last changes of the canvas.
   event.preventDefault();
   stopProcesses().finally(() => app.exit());
 });
-
-function tellWaiting(waitsFor: ClosingEvent['waitsFor']) {
-  for (const { webContents } of BrowserWindow.getAllWindows()) {
-    pushToPage(webContents, 'onClosing', { waitsFor });
-  }
-}
-
-function confirmQuitting(event: Pick<Event, 'preventDefault'>, quit = () => app.quit()) {
-  closing?.confirm(event, () => {
-    // Otherwise closing the window would ask the same question again.
-    isCanvasKept = true;
-    quit();
-  });
-}
-
-/**
- * Runs an installer once the user agrees that the application may end. The installer ends the
- * application by itself, so the question has to come first.
- */
-function confirmInstall(install: () => void) {
-  let isAsked = false;
-  const preventDefault = () => {
-    isAsked = true;
-  };
-  confirmQuitting({ preventDefault }, install);
-  if (!isAsked) install();
-}
 
 function start() {
   traceStartup('app-ready');
@@ -198,19 +148,19 @@ function start() {
         backendCapability: async () => ({ token: capabilityToken }),
         handOverCredentials: backend.handOverCredentials,
         clearCredentials: backend.clearCredentials,
-        ...createUpdateServices(confirmInstall),
+        ...createUpdateServices((install) => closing?.confirmInstall(install)),
       },
     });
     tellCanvasClosed = messages.canvasClosed;
     const orders = createRunningOrders(messages.countUnrecoverable, backend.countUnrecoverable);
-    closing = createClosingQuestion({ orders, hasUnkeptChanges, tellWaiting });
     stopProcesses = () => endProcesses(messages, backend);
     registerAppProtocol(protocol, {
       libraryDir,
       pageDir: join(applicationFolder, 'dist'),
       findPreview: messages.findPreview,
     });
-    hasOpenRequests = passOnRequests(page, messages, orders);
+    const hasOpenRequests = passOnRequests(page, messages, orders);
+    closing = createClosing({ page, orders, hasOpenRequests });
     openMainWindow();
     startUpdateChecks();
     if (unusable) {
@@ -253,33 +203,12 @@ function openMainWindow() {
     pageSettings: settings.page,
     onFirstLoad: deepLinks.deliverPendingTo,
   });
-  const forgetCanvas = () => {
-    isCanvasKept = true;
-  };
-  window.webContents.on('dom-ready', forgetCanvas);
-  window.on('closed', forgetCanvas);
-  window.webContents.on('render-process-gone', () => {
-    // What only the page had is gone with it, so nothing is left to wait for.
-    forgetCanvas();
-    tellCanvasClosed();
-  });
+  closing?.watchWindow(window);
+  window.webContents.on('render-process-gone', () => tellCanvasClosed());
   window.webContents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
     if (isMainFrame && !isSameDocument) tellCanvasClosed();
   });
   window.on('closed', () => tellCanvasClosed());
-  windowClosing =
-    process.platform === 'darwin'
-      ? createClosingQuestion({ hasUnkeptChanges, tellWaiting })
-      : closing;
-  window.on('close', (event) => windowClosing?.confirm(event, () => window.close()));
-  // At shutdown Windows sends this event and no "before-quit". It waits for a window that prevents
-  // it.
-  window.on('query-session-end', (event) => {
-    confirmQuitting(event);
-    if (event.defaultPrevented || !hasOpenRequests()) return;
-    event.preventDefault();
-    app.quit();
-  });
 }
 
 function showFirstWindow() {
