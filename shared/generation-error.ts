@@ -111,31 +111,55 @@ export interface PresentedGenerationError {
 }
 
 /** A failed generation in words for the person who asked for it. */
-export function presentGenerationError({
-  message: given = '',
-  statusCode: givenStatus = 0,
-  providerId,
-  modelId = '',
-  modelName,
-  ...source
-}: GenerationErrorSource): PresentedGenerationError {
-  const received = withoutReferences(given);
-  // Some services answer so with another status, and a job that is found again has lost its own.
-  const statusCode = namesBadKey.test(received) ? 401 : givenStatus;
-  const provider = normalizeProviderId(providerId);
-  const label = provider && labelOf(provider);
-  const isOutside = provider !== undefined && OUTSIDE_PROVIDERS.includes(provider);
-  const isManaged = provider === undefined || provider === MORLAVEX_PROVIDER_ID;
-  const code = readCode(source.code) ?? readCode(source.providerError);
-  const providerMessage = readProviderMessage(source.providerError);
-  const couldNot = isOutside ? `${label} could not complete this generation.` : undefined;
+export function presentGenerationError(source: GenerationErrorSource): PresentedGenerationError {
+  const failure = readFailure(source);
+  const { label, code, statusCode, providerMessage } = failure;
+  const { providerId, modelName } = source;
+  const message = wordFailure(failure);
+  const action = tellsWhatToDo.test(message) ? undefined : findAction(failure);
+  const isSaid = providerMessage && message.toLowerCase().includes(providerMessage.toLowerCase());
+  return {
+    message,
+    badge: summarizeGenerationError(message, providerId),
+    detail: formatGenerationErrorContext({ providerId, modelName, statusCode, code }),
+    action: label ? action?.replace('your account', `your ${label} account`) : action,
+    providerLabel: label,
+    providerMessage: isSaid ? undefined : providerMessage,
+    code,
+  };
+}
 
+type ReadFailure = ReturnType<typeof readFailure>;
+
+function readFailure({ message = '', statusCode = 0, ...source }: GenerationErrorSource) {
+  const received = withoutReferences(message);
+  const provider = normalizeProviderId(source.providerId);
+  const code = readCode(source.code) ?? readCode(source.providerError);
+  return {
+    received,
+    // Some services answer so with another status, and a job that is found again has lost its own.
+    statusCode: namesBadKey.test(received) ? 401 : statusCode,
+    provider,
+    label: provider && labelOf(provider),
+    isOutside: provider !== undefined && OUTSIDE_PROVIDERS.includes(provider),
+    modelId: source.modelId?.toLowerCase() ?? '',
+    code,
+    codeAction: code && ACTIONS[code],
+    providerMessage: readProviderMessage(source.providerError),
+    wasUnavailable: unavailable.test(received),
+  };
+}
+
+/** The sentence for people. Each step replaces words of the one before it that would mislead them. */
+function wordFailure(failure: ReadFailure) {
+  const { received, statusCode, provider, label, isOutside, code, providerMessage } = failure;
+  const isManaged = provider === undefined || provider === MORLAVEX_PROVIDER_ID;
+  const couldNot = isOutside ? `${label} could not complete this generation.` : undefined;
   let message = sanitizeUntrustedErrorMessage(received, {
     statusCode,
     fallback: couldNot ?? 'Generation failed',
     managed: isManaged,
   });
-  const wasUnavailable = unavailable.test(received);
   if (couldNot && unavailable.test(message)) message = couldNot;
   if (!isManaged && refusedKey.test(message)) {
     // With status 403 the key is known, and the service says what its account lacks.
@@ -156,35 +180,25 @@ export function presentGenerationError({
   if (code === 'credential_missing' && /to \.env$|^Server missing/.test(message)) {
     message = `${label ?? 'The'} API key is not configured.`;
   }
-  const codeAction = code && ACTIONS[code];
-  if (codeAction && wasUnavailable) {
+  if (failure.codeAction && failure.wasUnavailable) {
     message = label ? `${label} rejected this request (${code}).` : `Generation failed (${code}).`;
   }
-  if (refusedImage.test(received) && !explainedImage.test(message)) {
-    message = refusedImageSentence(modelId.toLowerCase()) ?? message;
-  }
+  return refusedImage.test(received) && !explainedImage.test(message)
+    ? (refusedImageSentence(failure.modelId) ?? message)
+    : message;
+}
 
-  const action =
-    codeAction ??
-    (isOutside && wasUnavailable
-      ? `Retry. If the same request works in the ${label} dashboard, copy this error and compare the connected references.`
-      : (SAID_ACTIONS.find(([words]) => words.test(received))?.[1] ??
-        STATUS_ACTIONS[statusCode] ??
-        (givesNoReason.test(received) ? WAIT_OR_SWITCH : undefined)));
-  return {
-    message,
-    badge: summarizeGenerationError(message, providerId),
-    detail: formatGenerationErrorContext({ providerId, modelName, statusCode, code }),
-    action: tellsWhatToDo.test(message)
-      ? undefined
-      : action?.replace('your account', label ? `your ${label} account` : 'your account'),
-    providerLabel: label,
-    providerMessage:
-      providerMessage && !message.toLowerCase().includes(providerMessage.toLowerCase())
-        ? providerMessage
-        : undefined,
-    code,
-  };
+function findAction({ received, statusCode, label, isOutside, ...failure }: ReadFailure) {
+  if (failure.codeAction) return failure.codeAction;
+  if (isOutside && failure.wasUnavailable) {
+    return `Retry. If the same request works in the ${label} dashboard, copy this error and compare the connected references.`;
+  }
+  const [, said] = SAID_ACTIONS.find(([words]) => words.test(received)) ?? [];
+  return (
+    said ??
+    STATUS_ACTIONS[statusCode] ??
+    (givesNoReason.test(received) ? WAIT_OR_SWITCH : undefined)
+  );
 }
 
 /** The same as one text, for agents. */
