@@ -99,6 +99,15 @@ test('a selection is scaled by its corner, and back in one step', async () => {
   expect((await node('source-1'))?.customWidth).toBeGreaterThan(365);
 });
 
+test('a click between selected cards ends the selection, a drag moves them', async () => {
+  await select(...sources);
+  const { x, y } = (await box().boundingBox()) as DOMRectLike;
+  await drag({ x: x + 5, y: y + 5 }, 0, 100);
+  expect(await selected()).toEqual(sources);
+  await box().click({ position: { x: 5, y: 5 } });
+  expect(await selected()).toEqual([]);
+});
+
 test('cards that are picked one by one get their frame once Shift is let go', async () => {
   const cards = page.getByTestId('canvas-node-card');
   await page.keyboard.down('Shift');

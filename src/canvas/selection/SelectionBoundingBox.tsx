@@ -43,7 +43,10 @@ export function SelectionBoundingBox({
       (!isTouchSelecting() || nativeEvent.button !== 0)
     ) {
       startPanning(nativeEvent);
-    } else if (nativeEvent.button === 0) startMovingNodes(nativeEvent, nodeIds);
+    } else if (nativeEvent.button === 0) {
+      // After "Select all" there may be no place outside the frame where a click ends the selection.
+      startMovingNodes(nativeEvent, nodeIds, () => !group && canvas.select([]));
+    }
   };
   const openOptions = (event: MouseEvent) => {
     event.preventDefault();
