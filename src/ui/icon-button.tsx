@@ -14,8 +14,8 @@ const propsOf = ({ testId, label, title, className = '', isOverPicture }: IconPr
   className: `${styles.button} ${isOverPicture ? styles.overPicture : ''} ${className}`,
   'aria-label': label,
   title,
-  // Screen readers would read a title that repeats the name once more.
-  'aria-description': title === label ? '' : undefined,
+  // Screen readers would read a title that only repeats words of the name.
+  'aria-description': title && label.toLowerCase().includes(title.toLowerCase()) ? '' : undefined,
   'data-testid': testId,
 });
 

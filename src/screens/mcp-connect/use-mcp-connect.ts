@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useState } from 'react';
 import { messageOf } from '../../../shared/failure.ts';
 import type {
   McpAgentStatus,
@@ -37,16 +37,8 @@ export function useMcpConnect() {
     return () => clearTimeout(timer);
   }, [isRestartDue]);
 
-  const pressed = useRef<Element>(null);
-  useEffect(() => {
-    // The pressed button was disabled meanwhile, and so has lost the focus.
-    if (busy || document.activeElement !== document.body) return;
-    if (pressed.current instanceof HTMLElement) pressed.current.focus({ preventScroll: true });
-  }, [busy]);
-
   /** Runs an action and shows the text that it returns, or its error. */
   async function run(action: NonNullable<typeof busy>, act: () => Promise<string>) {
-    pressed.current = document.activeElement;
     setBusy(action);
     setError('');
     setStatus('');

@@ -47,6 +47,8 @@ export function QueueStatusPanel() {
         style={{ anchorName }}
         title="Queue history"
         aria-label={['Open queue history', ...news].join(', ')}
+        // biome-ignore lint/a11y/useValidAriaValues: without it the title is read out after the name.
+        aria-description=""
         aria-expanded={isOpen}
         data-testid="queue-history-button"
         data-executing={isExecuting(queue)}
