@@ -1,4 +1,5 @@
 import type { QueueJobStatus, QueueRunStatus } from '../../shared/agent/queue-ledger.ts';
+import type { ModelSettings } from '../../shared/generation-settings.ts';
 import type { RunRecord } from './run-record.ts';
 
 export { getRunStatus, type QueueJobStatus } from '../../shared/agent/queue-ledger.ts';
@@ -18,6 +19,8 @@ export interface QueueJob {
   failurePolicy: FailurePolicy;
   /** The node's settings when the job was planned. If they have changed since, the job is outdated. */
   inputSignature: string;
+  /** All of the node's settings then, such as a clip's length, which the signature lacks. */
+  settings?: ModelSettings;
   /** The job waits until a later request starts it. */
   held: boolean;
   /** The run id of the request that started a held job. */

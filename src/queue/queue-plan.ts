@@ -1,3 +1,4 @@
+import { changedSettings, pickModelSettings } from '../../shared/generation-settings.ts';
 import { getImageGenerationAttemptCount } from '../../shared/providers.ts';
 import {
   canGenerateNode,
@@ -49,11 +50,10 @@ export function buildQueuePlan(
       runId,
       nodeId: node.id,
       jobType: trimKindOf(node) ? 'media_op' : 'generation',
-      expectedGenerationCount: countGenerations(node),
+      ...readInputs(node),
       dependencies: [...new Set(node.parentIds)].filter((id) => plannedIds.has(id)).sort(),
       status: 'queued',
       failurePolicy,
-      inputSignature: signInputs(node),
       held: false,
       order,
       updatedAt: now,
@@ -107,8 +107,14 @@ export const promptOf = (signature: string): unknown => JSON.parse(signature).pr
 /** The fields of a job that describe the current state of its node. */
 export const readInputs = (node: WorkflowNode) => ({
   inputSignature: signInputs(node),
+  settings: pickModelSettings(node),
   expectedGenerationCount: countGenerations(node),
 });
+
+/** Whether the node has changed since the job was planned. */
+export const isOutdated = ({ inputSignature, settings }: QueueJob, node: WorkflowNode) =>
+  inputSignature !== signInputs(node) ||
+  (settings !== undefined && changedSettings(settings, node) !== undefined);
 
 /** The targets and all of their inputs that have no result yet, inputs first. */
 function findUnfinished(targetIds: readonly string[], index: NodeIndex) {

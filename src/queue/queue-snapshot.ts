@@ -42,8 +42,9 @@ const lines = new WeakMap<QueueJob, string>();
 function lineOf(job: QueueJob) {
   let line = lines.get(job);
   if (!line) {
-    // Finished jobs need no signature, and there are many of them.
-    line = JSON.stringify(isLive(job) ? job : { ...job, inputSignature: '' });
+    // Finished jobs need neither, and there are many of them.
+    const kept = isLive(job) ? job : { ...job, inputSignature: '', settings: undefined };
+    line = JSON.stringify(kept);
     lines.set(job, line);
   }
   return line;

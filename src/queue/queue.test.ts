@@ -249,6 +249,16 @@ test('a changed node is not made as it was planned, unless its prompt was being 
   expect(node('x').status).toBe('queued');
 });
 
+test('a waiting clip whose length is changed is taken out, as its card says', async () => {
+  const clip = makeNode('clip', 'Video', { prompt: 'clip', parentIds: ['a'], videoDuration: 4 });
+  const { canvas, queue, provider, node } = await openWindow([image('a'), clip]);
+  const { runId } = queue.triggerQueue({ targetNodeIds: ['a', 'clip'] });
+  canvas.edit({ kind: 'patch', id: 'clip', patch: { videoDuration: 15 } });
+  await provider.finish(`${runId}:a`);
+  expect(node('clip')).toMatchObject({ status: 'error', errorMessage: OUTDATED });
+  expect(provider.jobs.size).toBe(1);
+});
+
 test('held jobs wait for a request that sets them free, and are made as they are by then', async () => {
   const { canvas, queue, states } = await openWindow(chain);
   queue.triggerQueue({ targetNodeIds: ['a', 'b'], autoStart: false });

@@ -1,7 +1,7 @@
 import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { describeFailedInput, RETRY_MAKES_INPUT } from '../failed-inputs.ts';
 import type { QueueJob } from '../queue-job.ts';
-import { readInputs, signInputs } from '../queue-plan.ts';
+import { isOutdated, readInputs } from '../queue-plan.ts';
 import {
   findMissingInputs,
   hasFailedForGood,
@@ -83,7 +83,7 @@ function dispatchJob(
     ...readInputs(node),
     awaitingPromptImprovement: undefined,
   };
-  if (!renewed && job.inputSignature !== signInputs(node)) {
+  if (!renewed && isOutdated(job, node)) {
     return failJobsOf(node.id, { message: OUTDATED }, queue);
   }
   const lost = job.failurePolicy === 'halt_dependents' && missing.find(hasFailedForGood);
