@@ -20,6 +20,7 @@ const RUNWARE = 'POST /runware/v1';
 
 // Real clips are drawn.
 vi.setConfig({ testTimeout: 60_000 });
+const PATIENCE = { timeout: 30_000 };
 
 const sandbox = await shareProviderSandbox();
 
@@ -90,7 +91,7 @@ test('a draft of Runware, too, also when its order had to be recovered', async (
     const answer = await generate(order);
     expect(answer.status).toBe(200);
     return answer;
-  });
+  }, PATIENCE);
   const enhance = { videoMode: 'draft-enhance', motionReferenceUrl: draft.body.resultUrl };
   const film = await generate({ ...enhance, duration: 5, videoModel: 'runware-flux-3-video' });
   expect(film).toMatchObject({ status: 200, body: { providerCost: 0.02 } });
