@@ -76,9 +76,23 @@ export function createAutosave(canvas: Canvas, { store, keep, save }: Autosaved)
   };
 }
 
-/** Writes each change into the draft shortly after it was made. */
+/**
+ * Writes each change into the draft shortly after it was made, or after the drag that made it: with a
+ * thousand selected nodes, each draft would hold them all.
+ */
 function writeDrafts(canvas: Canvas, keep: () => unknown) {
-  const afterChange = createDelay(keep, DRAFT_PAUSE_MS);
+  let isDragging = false;
+  const notePointer = ({ type, buttons }: PointerEvent) => {
+    isDragging = type === 'pointermove' && buttons > 0;
+  };
+  const listening = new AbortController();
+  const options = { signal: listening.signal, capture: true, passive: true };
+  for (const type of ['pointermove', 'pointerup', 'pointercancel'] as const)
+    window.addEventListener(type, notePointer, options);
+  const afterChange = createDelay(() => {
+    if (isDragging) afterChange.begin();
+    else keep();
+  }, DRAFT_PAUSE_MS);
   const afterMovement = createDelay(keep, DRAFT_PAUSE_MS);
   const unsubscribe = canvas.subscribe((state, before) => {
     if (state.viewport !== before.viewport && state.nodes === before.nodes) {
@@ -88,6 +102,7 @@ function writeDrafts(canvas: Canvas, keep: () => unknown) {
     } else if (state.version !== before.version) afterChange.begin();
   });
   return () => {
+    listening.abort();
     unsubscribe();
     afterChange.stop();
     afterMovement.stop();

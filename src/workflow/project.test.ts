@@ -6,7 +6,6 @@ import { createProject } from './project.ts';
 import type { ProjectLibrary } from './project-library.ts';
 import { createLibrary } from './testing.ts';
 
-vi.stubGlobal('window', new EventTarget());
 const memory = new Map<string, string>();
 vi.stubGlobal('localStorage', {
   getItem: (key: string) => memory.get(key) ?? null,
@@ -33,6 +32,7 @@ const full = async () => {
 const later = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 beforeEach(() => {
+  vi.stubGlobal('window', new EventTarget());
   memory.clear();
   vi.useFakeTimers();
   vi.spyOn(console, 'error').mockReturnValue();
@@ -97,6 +97,25 @@ test.each([
   expect(next.shown()).toEqual([situation.isSaved ? 'b' : 'a']);
   await next.project.save();
   expect([...projects.values()].flatMap(({ nodes }) => nodes)).toHaveLength(2);
+});
+
+test('a drag writes no draft before it ends', async () => {
+  const { library, drafts } = createLibrary();
+  const { canvas, project, draw } = openWindow(library);
+  await project.switchAccount('ada');
+  const stop = project.watch();
+  draw('a');
+  for (let step = 0; step < 20; step += 1) {
+    window.dispatchEvent(Object.assign(new Event('pointermove'), { buttons: 1 }));
+    canvas.edit({ kind: 'move', ids: ['a'], dx: 1, dy: 0 });
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(drafts.size).toBe(0);
+  window.dispatchEvent(new Event('pointerup'));
+  await vi.advanceTimersByTimeAsync(600);
+  const [kept] = drafts.values();
+  expect(kept?.changes).toMatchObject([{ draft: { nodes: [{ x: 20 }] } }]);
+  stop();
 });
 
 test('of a start and a wish that overlap, the wish counts', async () => {

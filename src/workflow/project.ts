@@ -12,8 +12,8 @@ import { createAccountSwitch } from './switch-account.ts';
 export type Project = ReturnType<typeof createProject>;
 
 /**
- * Saves and opens projects. Nothing gets lost: changes are in a draft within half a second, and a canvas
- * is saved before another one is opened.
+ * Saves and opens projects. Nothing gets lost: changes are in a draft within half a second, or after the
+ * end of a drag, and a canvas is saved before another one is opened.
  */
 export function createProject(
   canvas: Canvas,
