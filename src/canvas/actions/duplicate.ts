@@ -5,7 +5,8 @@ import { speak } from '../../ui/spoken-news.tsx';
 import type { CanvasAction } from './action.ts';
 
 function copyNodes(nodeIds: readonly string[], withResults: boolean) {
-  const originals = canvas.getState().nodes.filter(({ id }) => nodeIds.includes(id));
+  const wanted = new Set(nodeIds);
+  const originals = canvas.getState().nodes.filter(({ id }) => wanted.has(id));
   if (originals.length === 0) return;
   const alone = originals.map((node) => duplicateNode(node, { withResults }));
   const copyOf = new Map(originals.map(({ id }, index) => [id, alone[index]!.id]));

@@ -30,7 +30,8 @@ type Content = ReturnType<typeof clipboardContentOf>;
 let pending: Content | undefined;
 
 export function copyNodes(nodeIds: readonly string[]) {
-  const nodes = canvas.getState().nodes.filter(({ id }) => nodeIds.includes(id));
+  const wanted = new Set(nodeIds);
+  const nodes = canvas.getState().nodes.filter(({ id }) => wanted.has(id));
   if (nodes.length === 0) return;
   const content = clipboardContentOf(nodes);
   pending = content;
