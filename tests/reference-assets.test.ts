@@ -194,6 +194,17 @@ test('what can not be kept is not ordered, and what was paid for is there at the
   expect(await sandbox.requests(INTERACT)).toHaveLength(2);
 });
 
+test('two presses at once make one reference', async () => {
+  await sandbox.addFault(INTERACT, { delayMs: 600_000, times: 1 });
+  const press = () => ask('POST', '/library', { name: 'Lake', sourceUrl: LAKE });
+  const answers = [press(), press()];
+  await expect.poll(async () => (await sandbox.requests(INTERACT)).length).toBe(1);
+  await sandbox.reset();
+  const [first, second] = await Promise.all(answers);
+  expect(second).toEqual(first);
+  expect(await listed()).toHaveLength(1);
+});
+
 test('a picture for a reference that was deleted meanwhile is kept in the history', async () => {
   const { asset } = (await ask('POST', '/library', { name: 'Lake', sourceUrl: LAKE })).body;
   await sandbox.addFault(INTERACT, { delayMs: 600_000, times: 1 });

@@ -25,11 +25,22 @@ export const MAX_ASSET_IMAGES = 4;
 
 const generateStyleId = () => randomToken(6).toUpperCase();
 
+/** The assets that are being made, by their requests. */
+const underWay = new Map<string, Promise<LibraryAsset>>();
+
 /**
  * Generates a clean picture of an asset, and saves it as a new asset or as another picture of an
- * existing one.
+ * existing one. The same request gets the same asset while that is being made.
  */
-export async function saveReferenceAsset(
+export function saveReferenceAsset(folders: LibraryFolders, request: Fields, apiKey: string) {
+  const wish = JSON.stringify([folders.libraryAssetsDir, request]);
+  const making =
+    underWay.get(wish) ?? makeAsset(folders, request, apiKey).finally(() => underWay.delete(wish));
+  underWay.set(wish, making);
+  return making;
+}
+
+async function makeAsset(
   folders: LibraryFolders,
   request: Fields,
   apiKey: string,
