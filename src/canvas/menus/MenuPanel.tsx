@@ -8,6 +8,7 @@ import { entriesOf } from './use-menu-keys.ts';
 interface MenuPanelProps {
   id?: string;
   label: string;
+  /** The least width. Larger letters, which the browser may be set to, get more. */
   width: number;
   testId?: string;
   isFlyout?: boolean;
@@ -23,13 +24,14 @@ interface MenuPanelProps {
 export function MenuPanel(props: MenuPanelProps) {
   const { id, label, width, testId, isFlyout, takesFocus, place, children } = props;
   const panel = useRef<HTMLDivElement>(null);
-  const [placement, setPlacement] = useState<Placement>();
+  const [placement, setPlacement] = useState<Placement & { width: number }>();
 
   useLayoutEffect(() => {
     const update = () => {
       const { offsetWidth = 0, offsetHeight = 0, scrollHeight = 0 } = panel.current ?? {};
       const size = { width: offsetWidth, height: Math.max(offsetHeight, scrollHeight) };
-      setPlacement(place(size, { width: innerWidth, height: innerHeight }));
+      const { left, top, origin } = place(size, { width: innerWidth, height: innerHeight });
+      setPlacement({ left, top, origin, width: offsetWidth });
     };
     update();
     window.addEventListener('resize', update);
@@ -52,7 +54,13 @@ export function MenuPanel(props: MenuPanelProps) {
       tabIndex={-1}
       aria-label={label}
       className={styles.panel}
-      style={{ width, left: placement?.left ?? 0, top: placement?.top ?? 0 }}
+      style={{
+        minWidth: width,
+        // Fixed once it is known, since the labels change their letters under the pointer.
+        width: placement?.width,
+        left: placement?.left ?? 0,
+        top: placement?.top ?? 0,
+      }}
       data-testid={testId}
       data-origin={placement?.origin}
       data-context-menu-flyout={isFlyout || undefined}
