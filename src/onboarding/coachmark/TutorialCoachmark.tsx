@@ -9,7 +9,6 @@ import { speak } from '../../ui/spoken-news.tsx';
 import { useLingering } from '../../ui/use-lingering.ts';
 import styles from './coachmark.module.css';
 import {
-  boundingRect,
   fitSpotlightTarget,
   isSmallTarget,
   padSpotlightRect,
@@ -121,7 +120,7 @@ function OpenCoachmark(props: TutorialCoachmarkProps) {
         role="dialog"
         tabIndex={-1}
         className={styles.card}
-        style={placeCoachmarkCard(neighbour && boundingRect(neighbour, stand?.beside), view, size)}
+        style={placeCoachmarkCard(neighbour, view, size, stand?.beside)}
         data-gliding={isCardGliding || undefined}
         aria-labelledby={`${id}-title`}
         aria-describedby={`${id}-words`}

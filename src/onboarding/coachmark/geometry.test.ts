@@ -1,11 +1,5 @@
 import { expect, test } from 'vitest';
-import {
-  boundingRect,
-  fitSpotlightTarget,
-  padSpotlightRect,
-  placeCoachmarkCard,
-  type Rect,
-} from './geometry.ts';
+import { fitSpotlightTarget, padSpotlightRect, placeCoachmarkCard, type Rect } from './geometry.ts';
 
 const VIEW = { width: 1280, height: 800 };
 const CARD = { width: 360, height: 270 };
@@ -89,5 +83,13 @@ test('the card leaves in sight what belongs to the target', () => {
   const send = rect(740, 1180, 80, 36);
   const words = rect(650, 850, 410, 80);
   expect(placeCoachmarkCard(send, VIEW, CARD).left).toBe(804);
-  expect(placeCoachmarkCard(boundingRect(send, words), VIEW, CARD).left).toBe(850 - 16 - 360);
+  expect(placeCoachmarkCard(send, VIEW, CARD, words).left).toBe(850 - 16 - 360);
+});
+
+test('in an enlarged window without room for all, the card leaves in sight what is to be pressed', () => {
+  const view = { width: 550, height: 350 };
+  const entry = rect(221, 207, 208, 30);
+  const picture = rect(88, 200, 210, 118);
+  const { top } = placeCoachmarkCard(entry, view, { width: 360, height: 178 }, picture);
+  expect(top + 178).toBeLessThanOrEqual(entry.top);
 });

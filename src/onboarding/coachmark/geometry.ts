@@ -21,7 +21,7 @@ const within = (value: number, least: number, most: number) =>
 export const isSmallTarget = ({ width, height }: Size) => Math.min(width, height) <= SMALL_TARGET;
 
 /** The smallest rectangle that contains both. */
-export function boundingRect(one: Rect, other: Rect | undefined): Rect {
+function boundingRect(one: Rect, other: Rect | undefined): Rect {
   if (!other) return one;
   const top = Math.min(one.top, other.top);
   const left = Math.min(one.left, other.left);
@@ -92,9 +92,14 @@ export function padSpotlightRect(
 
 /**
  * Places the card to the right of the target, or else to its left, below or above. Without a target it
- * is in the middle of the window.
+ * is in the middle of the window. The card also leaves `beside` in sight if there is room.
  */
-export function placeCoachmarkCard(target: Rect | undefined, view: Size, card: Size) {
+export function placeCoachmarkCard(
+  target: Rect | undefined,
+  view: Size,
+  card: Size,
+  beside?: Rect,
+) {
   const most = {
     left: view.width - card.width - MARGIN,
     top: view.height - card.height - MARGIN,
@@ -110,24 +115,28 @@ export function placeCoachmarkCard(target: Rect | undefined, view: Size, card: S
     });
   }
 
-  const right = target.left + target.width;
-  const bottom = target.top + target.height;
-  const aligned = clamped(target);
-  const places = [
-    { left: right + GAP, top: aligned.top, room: view.width - right },
-    { left: target.left - GAP - card.width, top: aligned.top, room: target.left },
-    { left: aligned.left, top: bottom + GAP, room: view.height - bottom },
-    { left: aligned.left, top: target.top - GAP - card.height, room: target.top },
-  ];
+  const placesAround = (taken: Rect) => {
+    const right = taken.left + taken.width;
+    const bottom = taken.top + taken.height;
+    const aligned = clamped(taken);
+    return [
+      { left: right + GAP, top: aligned.top, room: view.width - right },
+      { left: taken.left - GAP - card.width, top: aligned.top, room: taken.left },
+      { left: aligned.left, top: bottom + GAP, room: view.height - bottom },
+      { left: aligned.left, top: taken.top - GAP - card.height, room: taken.top },
+    ];
+  };
   const isFree = ({ left, top }: { left: number; top: number }) => {
     const isInView = left >= MARGIN && left <= most.left && top >= MARGIN && top <= most.top;
     const isBeside =
-      left >= right ||
+      left >= target.left + target.width ||
       left + card.width <= target.left ||
-      top >= bottom ||
+      top >= target.top + target.height ||
       top + card.height <= target.top;
     return isInView && isBeside;
   };
-  const widest = () => places.reduce((best, place) => (place.room > best.room ? place : best));
+  const around = placesAround(target);
+  const widest = () => around.reduce((best, place) => (place.room > best.room ? place : best));
+  const places = [...placesAround(boundingRect(target, beside)), ...around];
   return clamped(places.find(isFree) ?? widest());
 }
