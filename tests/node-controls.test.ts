@@ -208,7 +208,7 @@ test('a card that waits says what a change does to it, and one press puts it bac
   await lookAt(0, 1500);
   await select('boats');
   const generate = find('node-generate-button');
-  const planned = find('node-model-notice').getByText('Waits in the queue. A change takes it out');
+  const planned = find('node-model-notice').getByText('Waits in the queue as it was ordered.');
   await generate.click();
   await planned.waitFor();
   await generate.click();

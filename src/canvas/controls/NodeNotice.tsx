@@ -22,7 +22,11 @@ export function NodeNotice({ id, model, need }: NodeNoticeProps) {
   // changed.
   const isPlanned = reason !== undefined && startNodeId !== id;
   if (isPlanned) {
-    return <Hint>Waits in the queue. A change takes it out, and Generate puts it back.</Hint>;
+    return (
+      <Hint>
+        Waits in the queue as it was ordered. A change here takes it out, and Generate puts it back.
+      </Hint>
+    );
   }
   if (need) return <Hint>{need}</Hint>;
   if (lost) {
