@@ -113,6 +113,21 @@ test('Space starts and stops the selected sound', async () => {
   }
 });
 
+test('a sound that began under the pointer ends with the selection of its card', async () => {
+  await card('sound').getByLabel('Audio waveform').hover();
+  const sound = card('sound').locator('audio');
+  // However long the next steps take, it doesn't end by itself.
+  await sound.evaluate((media: { loop?: boolean }) => {
+    media.loop = true;
+  });
+  await expect.poll(() => isPaused('sound')).toBe(false);
+  await select('sound');
+  await page.mouse.move(0, 0);
+  expect(await isPaused('sound')).toBe(false);
+  await page.evaluate(() => canvas.select([]));
+  await expect.poll(() => isPaused('sound')).toBe(true);
+});
+
 test('the player of a sound takes no press before it is seen', async () => {
   const styles = () =>
     page.evaluate<string>(`(() => {

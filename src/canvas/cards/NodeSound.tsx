@@ -1,4 +1,4 @@
-import { useCallback, useRef } from 'react';
+import { useCallback, useEffect, useRef } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { isOnlySelected, useScene } from '../../document/store.ts';
 import player from '../../ui/player.module.css';
@@ -39,6 +39,17 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
     const heard = share ?? (duration > 0 ? currentTime / duration : 0);
     waveform.current?.style.setProperty('--progress', String(heard));
   }, []);
+  const isStartedByHover = useRef(false);
+  const rewind = useCallback(() => {
+    if (!audio.current) return;
+    audio.current.pause();
+    audio.current.currentTime = 0;
+    showProgress(0);
+  }, [showProgress]);
+  // Without this, a sound whose card was clicked while it played would go on with its player hidden.
+  useEffect(() => {
+    if (!isAlone && isStartedByHover.current) rewind();
+  }, [isAlone, rewind]);
   const { isWaiting, handlers } = useMediaHover(id, {
     canStart() {
       if (isAlone) return false;
@@ -47,14 +58,12 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
     },
     start() {
       if (!audio.current) return;
+      isStartedByHover.current = true;
       audio.current.currentTime = 0;
       audio.current.play().catch(() => {});
     },
     stop() {
-      if (!audio.current || isAlone) return;
-      audio.current.pause();
-      audio.current.currentTime = 0;
-      showProgress(0);
+      if (!isAlone) rewind();
     },
   });
   useSpaceKey(isAlone, () => {
@@ -87,6 +96,9 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
           onPointerDown={(event) => event.stopPropagation()}
           onLoadedMetadata={() => showProgress()}
           onTimeUpdate={() => showProgress()}
+          onPause={() => {
+            isStartedByHover.current = false;
+          }}
           onEnded={() => showProgress(1)}
         />
       )}
