@@ -1,3 +1,4 @@
+import { VIDEO_MODELS } from '../../../shared/providers.ts';
 import { isImageLikeNode } from '../../../shared/workflow-node.ts';
 import { connectNodes } from '../../document/changes/connecting.ts';
 import { getConnectedInputs, getInputLimit } from '../../document/inputs/connected-inputs.ts';
@@ -7,6 +8,7 @@ import { getNodeBox } from '../../document/places/node-size.ts';
 import { type Box, boxHolds, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
 import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
+import { getActiveModelIds } from '../../models/available-models.ts';
 import { showAlert, showNote } from '../../ui/alerts.tsx';
 import { closeMenu, openMenu } from '../menus/menu-store.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
@@ -149,17 +151,25 @@ function refusalOf(nodeIds: readonly string[], side: 'left' | 'right', hovered: 
   if (!pair) return undefined;
   const { parentId, childId } = pair;
   const refusal = refuseConnection(parentId, childId, index) ?? 'type';
+  if (refusal === 'sounds') return explainSounds();
   return refusal === 'type'
     ? `This ${index.get(childId)?.type} node can't use that ${index.get(parentId)?.type} node.`
     : REFUSALS[refusal];
 }
 
-const REFUSALS: Record<Exclude<ConnectionRefusal, 'type'>, string> = {
+/** Most models take no sounds, so this says which one does. */
+function explainSounds() {
+  const active = getActiveModelIds();
+  const able = VIDEO_MODELS.find((model) => model.supportsReferenceAudios && active.has(model.id));
+  const remedy = able ? `${able.name} does.` : 'Those that do need your own key, in API Providers.';
+  return `Its model takes no sounds. ${remedy}`;
+}
+
+const REFUSALS: Record<Exclude<ConnectionRefusal, 'type' | 'sounds'>, string> = {
   loop: 'That would make a loop.',
   inputs: 'This node takes no inputs.',
   clips: 'A Video node takes three clips at most.',
   references: "Its model can't use that as well.",
-  sounds: 'Its model takes no sounds.',
   moment: 'Only an empty Image node takes a picture from a clip.',
 };
 
