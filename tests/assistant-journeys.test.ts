@@ -6,6 +6,7 @@ import { clipPath } from './fixtures/pictures.ts';
 import { startApplication, submissions } from './kit/application.ts';
 import { makeNode } from './kit/make-node.ts';
 import { signUpAnew } from './kit/new-account.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const PATIENCE = { timeout: 60_000 };
@@ -53,22 +54,30 @@ test('a question about a document and a clip is answered from what is in them', 
   await find('new-agent-document-upload').click();
   const cards = find('agent-attachment-card');
   await cards.nth(1).waitFor(PATIENCE);
-  // Files can also be dropped anywhere on the conversation.
-  await running.application.window.evaluate(`(() => {
-    const dataTransfer = new DataTransfer();
-    dataTransfer.items.add(new File(['The boat is called *Marigold*.'], 'scene.md'));
-    const drop = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer });
-    document.querySelector('[data-testid="new-agent-panel"] [role=log]').dispatchEvent(drop);
-  })()`);
-  await cards.nth(2).getByText('scene').waitFor(PATIENCE);
   await ask('What is this about? sandbox:attached');
   await find('new-agent-agree').click();
   await focused('new-agent-prompt-input');
   await answer().getByText('The boat is called Marigold.').waitFor(PATIENCE);
   await answer().getByText('received your media').waitFor();
   // They went along with the message.
-  await expect.poll(() => answer().getByTestId('agent-attachment-card').count()).toBe(3);
-  await expect.poll(() => cards.count()).toBe(3);
+  await expect.poll(() => answer().getByTestId('agent-attachment-card').count()).toBe(2);
+  await expect.poll(() => cards.count()).toBe(2);
+
+  // A file that is dropped on the button waits in the newest conversation, which opens with it.
+  const { window } = running.application;
+  await find('new-agent-close').click();
+  await openNewCanvas(window);
+  await find('topbar-projects').click();
+  await find('project-row').first().getByRole('button').first().click();
+  await find('canvas-node').waitFor();
+  await window.evaluate(`(() => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(['Rain on the harbour.'], 'scene.md'));
+    const drop = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer });
+    document.querySelector('[data-testid="ask-morly-button"]').dispatchEvent(drop);
+  })()`);
+  await answer().getByText('The boat is called Marigold.').waitFor(PATIENCE);
+  await cards.getByText('scene').waitFor(PATIENCE);
 });
 
 test('a run goes on after the application was closed in its middle, and makes its picture once', async () => {

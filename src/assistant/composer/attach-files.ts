@@ -3,6 +3,7 @@ import { messageOf } from '../../../shared/failure.ts';
 import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { fetchLocalBackend } from '../../backend/local-backend.ts';
 import { callShell } from '../../backend/shell.ts';
+import { canvas } from '../../document/store.ts';
 import { getCurrentSignInUser } from '../../session/index.ts';
 import { ensureWorkflowSaved } from '../../workflow/index.ts';
 import { assistant } from '../assistant.ts';
@@ -26,7 +27,7 @@ export async function attachFilesToComposer(files?: readonly File[]) {
   if (useAttaching.getState().isAttaching) return;
   useAttaching.setState({ isAttaching: true });
   assistant.store.setState({ error: undefined });
-  const { conversationId } = assistant.store.getState();
+  const { conversationId, messages } = assistant.store.getState();
   try {
     const workflowId = await ensureWorkflowSaved();
     if (!workflowId) return;
@@ -37,8 +38,11 @@ export async function attachFilesToComposer(files?: readonly File[]) {
           account: getCurrentSignInUser(),
         })
       : await callShell('upload-documents', { workflowId });
-    // If another conversation is open by now, the files are not attached to it.
-    if (conversationId !== assistant.store.getState().conversationId) return;
+    if (workflowId !== canvas.getState().workflowId) return;
+    // If the person has gone to another conversation, the files are not attached to it. An empty one gives
+    // way by itself to the project's newest, which opens with the panel.
+    const isSame = conversationId === assistant.store.getState().conversationId;
+    if (!isSame && messages.length > 0) return;
     attach([...documents.map(toDocumentAttachment), ...media.map(buildUploadedFileAttachment)]);
   } catch (failure) {
     const error = messageOf(failure) || 'Could not attach the files';

@@ -6,6 +6,7 @@ import { openChat, useOpenView } from '../../ui/open-view.ts';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
 import { assistant } from '../assistant.ts';
 import styles from './ask-agent-button.module.css';
+import { takeDroppedFiles } from './dropped-files.ts';
 import { useConversation } from './use-conversation.ts';
 
 /**
@@ -38,6 +39,11 @@ export function AskAgentButton() {
       onPointerEnter={playHoverSound}
       onClick={({ detail }) => {
         wasPressedByKey.current = detail === 0;
+        openChat();
+      }}
+      {...takeDroppedFiles}
+      onDrop={(event) => {
+        takeDroppedFiles.onDrop(event);
         openChat();
       }}
     >
