@@ -25,7 +25,7 @@ export function createVersionChoice(parts: ProjectParts) {
       if (!isAwaited()) return false;
       await projects.show(theirs);
     } catch (error) {
-      tellWhyNotOpened(error, tell);
+      if (isAwaited()) tellWhyNotOpened(error, tell);
       return false;
     }
     await library.discardDraft(workflowId);

@@ -58,6 +58,7 @@ export function createProjectOpener(parts: ProjectParts) {
       if (isEmptied || !projects.isShown(found)) await projects.show(found);
       return 'open';
     } catch (error) {
+      if (!isAwaited()) return 'overtaken';
       if (isMissing(error)) return 'gone';
       tellWhyNotOpened(error, tell);
       return isDamaged(error) ? 'damaged' : 'unreadable';

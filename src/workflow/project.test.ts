@@ -206,6 +206,19 @@ test('quick saves follow one another, each with the revision that the one before
   expect(canvas.hasUnsavedChanges()).toBe(false);
 });
 
+test('whoever signs in next is not told that a project of the last person could not be opened', async () => {
+  const { library } = createLibrary();
+  const opening = Promise.withResolvers<never>();
+  const tell = vi.fn();
+  const { project } = openWindow({ ...library, load: () => opening.promise }, tell);
+  await project.switchAccount('ada');
+  const opened = project.open('film');
+  await project.switchAccount('bob');
+  opening.reject(new Failure('Damaged', { code: 'DAMAGED_FILE' }));
+  expect(await opened).toBe(false);
+  expect(tell).not.toHaveBeenCalled();
+});
+
 test('a damaged last project is told of, and the next one opens', async () => {
   const { library, nth } = createLibrary();
   const before = openWindow(library);

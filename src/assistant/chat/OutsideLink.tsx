@@ -1,14 +1,17 @@
 import { type MouseEvent, type ReactNode, useState } from 'react';
 import { createPortal } from 'react-dom';
 import { authBackendClient } from '../../session/index.ts';
-import { showAlert } from '../../ui/alerts.tsx';
+import { showOutcome } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 
-const openOutside = (url: string) =>
-  authBackendClient
-    .openExternal(url)
-    .catch(() => showAlert('The page could not be opened in your browser.'));
+async function openInBrowser(url: string) {
+  try {
+    await authBackendClient.openExternal(url);
+  } catch {
+    throw new Error('The page could not be opened in your browser.');
+  }
+}
 
 /**
  * A link in an answer. It shows the whole address before it opens, because instructions hidden in a
@@ -18,7 +21,7 @@ export function OutsideLink({ href, children }: { href: string; children?: React
   const [isAsking, setAsking] = useState(false);
   const open = (event: MouseEvent<HTMLAnchorElement>) => {
     event.preventDefault();
-    if (event.currentTarget.textContent === href) openOutside(href);
+    if (event.currentTarget.textContent === href) showOutcome(openInBrowser(href));
     else setAsking(true);
   };
   return (
@@ -42,7 +45,7 @@ export function OutsideLink({ href, children }: { href: string; children?: React
               look="primary"
               onClick={() => {
                 setAsking(false);
-                openOutside(href);
+                showOutcome(openInBrowser(href));
               }}
             >
               Open

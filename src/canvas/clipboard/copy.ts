@@ -4,7 +4,7 @@ import { writeClipboard } from '../../backend/clipboard.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
-import { showAlert } from '../../ui/alerts.tsx';
+import { showOutcome } from '../../ui/alerts.tsx';
 import { speak } from '../../ui/spoken-news.tsx';
 import { buildCanvasClipboardHtml } from './write-html.ts';
 
@@ -35,7 +35,7 @@ export function copyNodes(nodeIds: readonly string[]) {
   if (nodes.length === 0) return;
   const content = clipboardContentOf(nodes);
   pending = content;
-  write(content, nodes.length).finally(() => {
+  showOutcome(write(content, nodes.length)).finally(() => {
     if (pending === content) pending = undefined;
   });
 }
@@ -50,6 +50,6 @@ async function write(content: Content, count: number) {
     console.log(`Copied ${count} node(s)`);
   } catch (error) {
     console.error('Failed to copy canvas selection:', error);
-    showAlert(messageOf(error) || 'The canvas selection could not be copied.');
+    throw new Error(messageOf(error) || 'The canvas selection could not be copied.');
   }
 }
