@@ -135,6 +135,9 @@ test('a conversation comes back as it was left: edited, with all its words and i
   await find('agent-edit-input').fill('sandbox:several-calls');
   await find('agent-edit-send').click();
   await answer().getByText('Both are there.').waitFor(PATIENCE);
+  await find('spoken-news')
+    .getByText(/Both are there\.$/)
+    .waitFor();
   await atRest();
   await reopen();
   await answer().getByText('I place them first.', { exact: true }).waitFor();

@@ -111,7 +111,7 @@ test('an agent makes a film on the canvas on which a person and the assistant wo
     await window.getByTestId('node-library-item-text-node').click();
     await window.getByText('Write your own content').click();
     await window.keyboard.type('Ideas for the next film: a kite');
-    await window.getByText('Mind the storm drain.').waitFor();
+    await window.getByRole('log').getByText('Mind the storm drain.').waitFor();
   }
   await Promise.all([makeFilm(call), workAsPerson()]);
 

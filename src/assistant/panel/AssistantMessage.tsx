@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { type RefObject, useEffect, useRef } from 'react';
 import { speak } from '../../ui/spoken-news.tsx';
 import { timeOfDay } from '../../ui/time-of-day.ts';
 import { AssistantAnswer } from '../chat/AssistantAnswer.tsx';
@@ -18,12 +18,7 @@ export function AssistantMessage({
   const chatId = useConversation((state) => state.conversationId);
   const runId = useConversation((state) => state.run?.runId);
   const answer = useRef<HTMLDivElement>(null);
-  const [hasGrown, setHasGrown] = useState(isStreaming);
-  if (isStreaming && !hasGrown) setHasGrown(true);
-  useEffect(() => {
-    // biome-ignore lint/performance/useDomNodeTextContent: it would join the words of two paragraphs.
-    if (hasGrown && !isStreaming && answer.current) speak(answer.current.innerText);
-  }, [hasGrown, isStreaming]);
+  useReading(answer, isStreaming);
   const footer = (
     <>
       <time dateTime={timestamp}>{timeOfDay(timestamp)}</time>
@@ -45,4 +40,25 @@ export function AssistantMessage({
       {trace && <MessageTraceView trace={trace} {...focusActions} />}
     </Message>
   );
+}
+
+/**
+ * Reads a growing answer aloud: what is there when the assistant takes a step, which may be a question,
+ * and the rest when it has ended. An answer that the person has stopped isn't read on.
+ */
+function useReading(answer: RefObject<HTMLElement | null>, isGrowing = false) {
+  const steps = useConversation(({ toolCards }) => toolCards.length);
+  const isStopped = useConversation(({ stoppedRunId }) => stoppedRunId !== undefined);
+  const seen = useRef({ isGrowing, steps, letters: 0 });
+  useEffect(() => {
+    const before = seen.current;
+    seen.current = { ...before, isGrowing, steps };
+    const hasPaused = before.isGrowing && (!isGrowing || steps !== before.steps);
+    if (!hasPaused || isStopped || !answer.current) return;
+    // biome-ignore lint/performance/useDomNodeTextContent: it would join the words of two paragraphs.
+    const words = answer.current.innerText;
+    const rest = words.slice(before.letters).trim();
+    if (rest) speak(rest);
+    seen.current.letters = words.length;
+  }, [answer, isGrowing, steps, isStopped]);
 }

@@ -8,6 +8,7 @@ import {
   PromptInputTools,
 } from '../../ui/prompt-input/prompt-input.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
+import { speak } from '../../ui/spoken-news.tsx';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
 import { isFreeModel } from '../agent-models.ts';
@@ -110,7 +111,10 @@ export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFoot
             type="button"
             className={styles.cancel}
             data-testid="new-agent-cancel-run"
-            onClick={ignoreDoubleClick(assistant.cancelRun)}
+            onClick={ignoreDoubleClick(() => {
+              assistant.cancelRun();
+              speak('Morly has stopped');
+            })}
           >
             <Square size={10} fill="currentColor" aria-hidden />
             Cancel run

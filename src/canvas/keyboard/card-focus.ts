@@ -83,6 +83,10 @@ export function goToNode(id: string, others: readonly string[] = []) {
   focusCard(id);
 }
 
+/** Told when the canvas gets the focus for the first time. */
+const KEYS =
+  'Enter adds a node. Tab goes from node to node, Control or Command with an arrow key to the one on that side. With Shift as well, the others stay selected.';
+
 /**
  * Keeps the keyboard focus on the canvas. The focus follows the selection; when the focused element is
  * removed, its card gets the focus, or else the canvas.
@@ -116,6 +120,10 @@ export function keepFocus(element: HTMLElement) {
   window.addEventListener('pointerdown', onPress, { capture: true, signal });
   window.addEventListener('blur', onLeave, { signal });
   document.addEventListener('focusout', onLoss, { signal });
+  // Each time, it would delay the news of what the keys have done.
+  element.setAttribute('aria-description', KEYS);
+  const forgetKeys = () => element.removeAttribute('aria-description');
+  element.addEventListener('focusout', forgetKeys, { once: true, signal });
   element.addEventListener('focusin', follow, { signal });
   element.addEventListener('focusin', showControl, { signal });
   const unsubscribe = canvas.subscribe(({ openings, selectedNodeIds, title, viewport }, before) => {

@@ -67,7 +67,6 @@ export function CanvasSurface() {
       ref={surface}
       role="application"
       aria-label="Canvas"
-      aria-description="Enter adds a node. Tab goes from node to node, Control with an arrow key to the one on that side. With Shift as well, the others stay selected."
       // biome-ignore lint/a11y/noNoninteractiveTabindex: it takes the keys of everything on it.
       tabIndex={0}
       id="canvas-background"
