@@ -206,6 +206,19 @@ test('a file that comes later is awaited in its own shape, where it will stand',
   await expect.poll(distance).toBeLessThan(2);
 });
 
+test('the card of a dropped picture comes with the picture, and is not empty at first', async () => {
+  const { window } = running.application;
+  await window.evaluate(`new MutationObserver((_, observer) => {
+    const picture = document.querySelector('[data-testid=canvas-node] img');
+    if (!picture) return;
+    window.cameWithPicture = picture.dataset.loaded === 'true';
+    observer.disconnect();
+  }).observe(document.body, { childList: true, subtree: true })`);
+  await drag('drop', [files.lake0!]);
+  await find('canvas-node').locator('img').waitFor(PATIENCE);
+  expect(await window.evaluate('window.cameWithPicture')).toBe(true);
+});
+
 test('a folder brings what is in it, all of it selected', async () => {
   const { window } = running.application;
   const folder = join(running.profile.folder, 'Holiday');

@@ -18,6 +18,7 @@ import {
   changeProjectOfMedium,
   removePendingMedia,
 } from './pending-media.ts';
+import { preparePicture } from './prepare-picture.ts';
 
 /** A medium that is being added: a file, or the picture at an address. */
 interface MediaSource {
@@ -164,10 +165,12 @@ export async function addMedia(
   };
 
   const failures: { name: string; reason: string }[] = [];
-  const loading = sources.map(async ({ name, load }, index) => {
+  const loading = sources.map(async ({ name, kind, load }, index) => {
     const id = ids[index]!;
     try {
-      nodes[index] = await load((share) => changePendingMedium(id, { share }));
+      const node = await load((share) => changePendingMedium(id, { share }));
+      if (kind === 'image') await preparePicture(node.resultUrl ?? '', nodes[index]!, isSelected);
+      nodes[index] = node;
       ready.add(index);
       clearTimeout(timer);
       timer = setTimeout(settle, TOGETHER_MS);
