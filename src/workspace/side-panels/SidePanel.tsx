@@ -20,8 +20,10 @@ interface SidePanelProps {
 /** A panel over the left part of the canvas. A press on the canvas closes it, and Tab to the canvas too. */
 export function SidePanel({ name, ...rest }: SidePanelProps) {
   const isOpen = useOpenPanel((open) => open.name === name);
+  // Panels that follow each other stay in place: if one faded out, the canvas would flash between them.
+  const isReplaced = useOpenPanel((open) => open.name !== undefined && open.name !== name);
   const { shown, isLeaving } = useLingering(isOpen || undefined);
-  return shown && <OpenPanel name={name} isLeaving={isLeaving} {...rest} />;
+  return shown && !isReplaced && <OpenPanel name={name} isLeaving={isLeaving} {...rest} />;
 }
 
 function OpenPanel({
@@ -32,6 +34,7 @@ function OpenPanel({
   children,
 }: SidePanelProps & { isLeaving: boolean }) {
   const panel = useRef<HTMLElement>(null);
+  const [takesOver] = useState(() => useOpenPanel.getState().takesOver);
   useEffect(() => {
     if (isLeaving) return;
     const giveBackKeys = holdKeys(panel.current as HTMLElement);
@@ -57,6 +60,7 @@ function OpenPanel({
       data-owns-keys="except-undo"
       data-testid={`${name}-panel`}
       data-leaving={isLeaving || undefined}
+      data-takes-over={takesOver || undefined}
       onKeyDown={(event) => {
         // Keys in the panel must not run shortcuts of the canvas.
         event.stopPropagation();
