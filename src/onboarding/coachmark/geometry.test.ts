@@ -92,4 +92,9 @@ test('in an enlarged window without room for all, the card leaves in sight what 
   const picture = rect(88, 200, 210, 118);
   const { top } = placeCoachmarkCard(entry, view, { width: 360, height: 178 }, picture);
   expect(top + 178).toBeLessThanOrEqual(entry.top);
+
+  const panel = rect(0, 110, 440, 350);
+  const agree = rect(294, 148, 365, 44);
+  const place = placeCoachmarkCard(panel, view, { width: 360, height: 178 }, agree);
+  expect(place.top + 178).toBeLessThanOrEqual(agree.top);
 });

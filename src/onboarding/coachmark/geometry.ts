@@ -92,7 +92,8 @@ export function padSpotlightRect(
 
 /**
  * Places the card to the right of the target, or else to its left, below or above. Without a target it
- * is in the middle of the window. The card also leaves `beside` in sight if there is room.
+ * is in the middle of the window. Where there is no room beside both, the card leaves the target in
+ * sight, or else at least `beside`.
  */
 export function placeCoachmarkCard(
   target: Rect | undefined,
@@ -126,17 +127,14 @@ export function placeCoachmarkCard(
       { left: aligned.left, top: taken.top - GAP - card.height, room: taken.top },
     ];
   };
-  const isFree = ({ left, top }: { left: number; top: number }) => {
-    const isInView = left >= MARGIN && left <= most.left && top >= MARGIN && top <= most.top;
-    const isBeside =
-      left >= target.left + target.width ||
-      left + card.width <= target.left ||
-      top >= target.top + target.height ||
-      top + card.height <= target.top;
-    return isInView && isBeside;
-  };
+  const isInView = ({ left, top }: { left: number; top: number }) =>
+    left >= MARGIN && left <= most.left && top >= MARGIN && top <= most.top;
   const around = placesAround(target);
   const widest = () => around.reduce((best, place) => (place.room > best.room ? place : best));
-  const places = [...placesAround(boundingRect(target, beside)), ...around];
-  return clamped(places.find(isFree) ?? widest());
+  const places = [
+    ...placesAround(boundingRect(target, beside)),
+    ...around,
+    ...(beside ? placesAround(beside) : []),
+  ];
+  return clamped(places.find(isInView) ?? widest());
 }

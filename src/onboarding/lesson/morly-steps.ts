@@ -46,6 +46,7 @@ export function watchMorly(step: LessonStep): TutorialStepContent {
       title: 'One question first',
       body: 'Morly asks once what it may do with your data. Agree, and the prompt is sent.',
       targetSelector: byTestId('new-agent-panel'),
+      besideSelector: byTestId('new-agent-agree'),
       ...laterButton(step),
     };
   }
