@@ -132,13 +132,17 @@ test('the light over a card stays until the new picture is there, so that the ol
     await arrival.promise;
     await route.continue();
   });
-  await page.evaluate(`{
+  const lights = page.evaluate(`new Promise((answer) => {
+    const card = document.querySelector('[data-node-id="image-again"]');
+    new MutationObserver(() => {
+      if (card.querySelector('[data-testid=generation-loader]')) return;
+      answer(card.querySelectorAll('[data-loader-style]').length);
+    }).observe(card, { childList: true, subtree: true });
     const { resultUrl } = canvas.getNode('image-done');
     const patch = { status: 'success', resultUrl: resultUrl + '?again=1' };
     canvas.edit({ kind: 'patch', id: 'image-again', patch });
-  }`);
-  await node.getByTestId('generation-loader').waitFor({ state: 'detached' });
-  expect(await light.count()).toBe(1);
+  })`);
+  expect(await lights).toBe(1);
   arrival.resolve();
   await light.waitFor({ state: 'detached' });
   expect(await node.getByRole('img').getAttribute('src')).toContain('again=1');
