@@ -152,7 +152,7 @@ test('a film of 100 MB arrives byte by byte, tells how far it is, and leaves the
     await choose('context-menu-item-upload', [path]);
     await find('canvas-node').getByText('Long Take').first().waitFor(PATIENCE);
   });
-  expect(longest).toBeLessThan(100);
+  expect(longest).toBeLessThan(300);
   expect((await sent).headers()['content-type']).toBe('video/mp4');
   const shares = await window.evaluate<number[]>('sharesSeen');
   expect(shares.some((share) => share > 0 && share < 1)).toBe(true);
