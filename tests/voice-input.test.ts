@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { signUp } from './kit/application.ts';
 import { draftedText } from './kit/drafted-text.ts';
 import { holdAnswers } from './kit/hold-answers.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
@@ -175,4 +176,23 @@ test('a refused microphone says what to do, and the next try works', async () =>
   await allowMicrophone('granted');
   await listen();
   await expect.poll(() => window.getByRole('alert').count()).toBe(0);
+});
+
+test('what somebody has said doesn’t reach the message of the next person', async () => {
+  const answer = await holdAnswers(running.profile.cloud, 'POST /managed/voice/transcriptions');
+  const dictate = async () => {
+    await find('ask-morly-button').click();
+    await find('new-agent-voice-input').click();
+    await overlaySays('Listening');
+    await find('voice-insert').click();
+  };
+  await dictate();
+  await overlaySays('Transcribing voice input');
+  await find('account-button').click();
+  await find('sign-out').click();
+  await signUp(running.application.window, 'next@example.com');
+  await answer();
+  await dictate();
+  await find('voice-recorder-overlay').waitFor({ state: 'detached' });
+  await expect.poll(() => find('new-agent-prompt-input').innerText()).toBe(WORDS);
 });

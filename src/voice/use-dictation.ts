@@ -1,5 +1,4 @@
 import { type RefObject, useEffect, useRef } from 'react';
-import { watchAccount } from '../backend/kept-for-account.ts';
 import { followCursor, insertTextAtCursor } from './insert-text.ts';
 import { useVoiceInput } from './use-voice-input.ts';
 
@@ -47,10 +46,9 @@ export function useDictation(
       voice.start();
     },
     async confirm() {
-      const isSameAccount = watchAccount();
       const changeLater = rememberPlace();
       const words = await voice.confirm();
-      if (!words || !isSameAccount()) return;
+      if (!words) return;
       const insertInto = (text: string) => {
         const cursor = followCursor(begun.current.text, text, begun.current.cursor);
         return insertTextAtCursor(text, cursor, words);

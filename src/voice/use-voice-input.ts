@@ -14,9 +14,10 @@ export function useVoiceInput() {
   const [{ store, levelsRef, start, confirm, cancel }] = useState(() =>
     createVoiceInput(transcribeVoice),
   );
-  useEffect(
-    () => () => {
-      const isSameAccount = watchAccount();
+  useEffect(() => {
+    // When the component is removed, the account may have signed out already.
+    const isSameAccount = watchAccount();
+    return () => {
       const unsubscribe = store.subscribe(({ phase, error }) => {
         if (phase === 'transcribing') return;
         unsubscribe();
@@ -24,9 +25,8 @@ export function useVoiceInput() {
         showAlert(`What you said could not be written down. ${error}`);
       });
       cancel();
-    },
-    [store, cancel],
-  );
+    };
+  }, [store, cancel]);
   const { phase, error } = useStore(store);
   return {
     supported: isVoiceInputSupported(),
@@ -39,7 +39,12 @@ export function useVoiceInput() {
     trouble: phase === 'unwritten' ? error : undefined,
     levelsRef,
     start,
-    confirm,
+    /** Answers the text, and nothing if another person has signed in meanwhile. */
+    async confirm() {
+      const isSameAccount = watchAccount();
+      const words = await confirm();
+      return isSameAccount() ? words : '';
+    },
     cancel,
   };
 }
