@@ -1,6 +1,6 @@
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
 import { messageOf } from '../../../shared/failure.ts';
-import { createAccountStore } from '../../backend/kept-for-account.ts';
+import { createAccountStore, watchAccount } from '../../backend/kept-for-account.ts';
 import { fetchLocalBackend } from '../../backend/local-backend.ts';
 import { callShell } from '../../backend/shell.ts';
 import { canvas } from '../../document/store.ts';
@@ -28,6 +28,7 @@ export async function attachFilesToComposer(files?: readonly File[]) {
   useAttaching.setState({ isAttaching: true });
   assistant.store.setState({ error: undefined });
   const { conversationId, messages } = assistant.store.getState();
+  const isSameAccount = watchAccount();
   try {
     const workflowId = await ensureWorkflowSaved();
     if (!workflowId) return;
@@ -45,6 +46,7 @@ export async function attachFilesToComposer(files?: readonly File[]) {
     if (!isSame && messages.length > 0) return;
     attach([...documents.map(toDocumentAttachment), ...media.map(buildUploadedFileAttachment)]);
   } catch (failure) {
+    if (!isSameAccount()) return;
     const error = messageOf(failure) || 'Could not attach the files';
     assistant.store.setState({ error });
   } finally {
