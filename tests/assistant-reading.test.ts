@@ -63,7 +63,7 @@ test('who is at the end stays there while an answer grows, and who reads above i
   await log().getByText('The boat turns once').first().waitFor();
   await window.evaluate(WATCH);
   const seen = () => window.evaluate<{ hasRoom: boolean; y: number }[]>('seen');
-  await expect.poll(async () => (await seen()).at(-1)!.y, { timeout: 20_000 }).toBeLessThan(0);
+  await expect.poll(async () => (await seen()).at(-1)!.y).toBeLessThan(0);
   const places = (await seen()).filter(({ hasRoom }) => hasRoom).map(({ y }) => y);
   expect(new Set(places).size).toBe(1);
   await untilLonger();

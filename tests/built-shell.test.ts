@@ -148,5 +148,5 @@ async function orderSlowPicture(prompt: string) {
   await fetch(`${profile.gateway.url}/sandbox/faults`, { method: 'POST', body: fault });
   const picture = { imageModel: 'morlavex-nano-banana-2', prompt, jobId: prompt };
   tell('image-generation', { ...picture, nodeId: 'node', workflowId: 'harbour' });
-  await expect.poll(() => submissions(profile, prompt), { timeout: 20_000 }).toBe(1);
+  await expect.poll(() => submissions(profile, prompt)).toBe(1);
 }

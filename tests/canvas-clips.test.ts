@@ -36,7 +36,7 @@ test('a clip plays while the pointer rests on it, and is a still picture otherwi
   const ring = page.locator('.media-hover-cursor').waitFor();
   await card('done').getByTestId('node-clip').hover();
   await ring;
-  await expect.poll(() => isPaused('done'), { timeout: 10_000 }).toBe(false);
+  await expect.poll(() => isPaused('done')).toBe(false);
   await expect.poll(() => page.locator('.media-hover-cursor').count()).toBe(0);
   await page.mouse.move(0, 0);
   await expect.poll(() => isPaused('done')).toBe(true);

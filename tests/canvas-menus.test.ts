@@ -216,7 +216,7 @@ test('a node that is dragged to the edge takes the view along', async () => {
   await page.mouse.down();
   await page.mouse.move(1195, 480, { steps: 5 });
   const x = async () => (await nodes())[0]?.x;
-  await expect.poll(x, { timeout: 10_000 }).toBeGreaterThan(1195 - 600 + 430);
+  await expect.poll(x).toBeGreaterThan(1195 - 600 + 430);
   await page.mouse.up();
 });
 

@@ -60,7 +60,7 @@ test('the part of a clip is chosen on pictures of it', async () => {
   const clip = page.locator('[data-node-id="whole"]');
   await clip.getByTestId('trim-edit').click();
   const frames = clip.getByTestId('trim-strip').locator('img');
-  await expect.poll(() => frames.count(), { timeout: 30_000 }).toBe(9);
+  await expect.poll(() => frames.count()).toBe(9);
   const pictures = await frames.evaluateAll((all: { src?: string }[]) => all.map(({ src }) => src));
   expect(new Set(pictures).size).toBe(9);
   expect(await findBarriers(page)).toEqual([]);

@@ -167,6 +167,6 @@ test('a crash of the graphics costs no edit', async () => {
   process.kill(processInfo.find(({ type }) => type === 'GPU')!.id, 'SIGKILL');
   await expect.poll(isGrey).toBe(false);
   await expect.poll(isGrey, { timeout: 40_000 }).toBe(true);
-  await expect.poll(drawn, { timeout: 10_000 }).toEqual(LINES);
+  await expect.poll(drawn).toEqual(LINES);
   expect(await page.evaluate('edited.session.store.getState().error')).toBe('');
 });

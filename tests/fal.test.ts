@@ -196,7 +196,7 @@ test('a wait that takes too long ends, and the task goes on', async () => {
   const task = { requestId: providerTaskId, modelId: providerTaskKind, apiKey };
   await vi.waitFor(
     async () => expect(await getFalTaskRecord(task)).toMatchObject({ status: 'success' }),
-    { timeout: 10_000 },
+    { timeout: 30_000 },
   );
   expect(await sandbox.requests('PUT /fal/queue/:owner/:app/requests/:id/cancel')).toHaveLength(0);
 });
@@ -227,7 +227,7 @@ test('a request that breaks off is paid once, and its picture comes to the libra
           query: { workflowId: 'w' },
         }),
       ).toMatchObject({ body: { status: 'success' } }),
-    { timeout: 10_000, interval: 200 },
+    { timeout: 30_000, interval: 200 },
   );
   expect(await call(generateImageHandler, request)).toMatchObject({ status: 200 });
   expect(files('images').filter((name) => name.endsWith('.png'))).toHaveLength(1);

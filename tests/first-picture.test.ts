@@ -19,7 +19,7 @@ test('somebody signs up, describes a picture, sees it, and finds it again', asyn
   const picture = window.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });
   const isDrawn = () =>
     picture.evaluate((image: { naturalWidth?: number }) => Boolean(image.naturalWidth));
-  await expect.poll(isDrawn, { timeout: 15_000 }).toBe(true);
+  await expect.poll(isDrawn).toBe(true);
   expect(await submissions(running.profile, 'A fox in the snow')).toBe(1);
 
   await running.application.stop();
@@ -88,7 +88,7 @@ test('a picture that was under way when the application was killed tells so', as
   await window.getByTestId('context-menu-item-image').click();
   await window.getByTestId('node-prompt-input').fill('A slow fox');
   await window.getByTestId('node-generate-button').click();
-  await expect.poll(() => submissions(running.profile, 'A slow fox'), { timeout: 15_000 }).toBe(1);
+  await expect.poll(() => submissions(running.profile, 'A slow fox')).toBe(1);
 
   await running.application.stop('SIGKILL');
   running.application = await startApplication(running.profile);

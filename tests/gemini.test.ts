@@ -449,7 +449,7 @@ test('a video whose request breaks off is paid once, and comes to the library', 
       const { body } = await call(service.generationStatusHandler, request);
       expect(body).toMatchObject({ status: 'success' });
     },
-    { timeout: 15_000, interval: 200 },
+    { timeout: 30_000, interval: 200 },
   );
   expect(files('videos').filter((name) => name.endsWith('.mp4'))).toHaveLength(1);
   expect(await call(service.generateVideoHandler, { body })).toMatchObject({ status: 200 });

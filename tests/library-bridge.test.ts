@@ -313,5 +313,5 @@ test('a project of a newer version opens, says what it hides, and keeps it', asy
   await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
   await window.getByTestId('context-menu-item-image').click();
   const stored = async () => (await ask('get-workflow', { workflowId: id })).nodes;
-  await expect.poll(stored, { timeout: 15_000 }).toMatchObject([{ type: 'Image' }, newer]);
+  await expect.poll(stored).toMatchObject([{ type: 'Image' }, newer]);
 });

@@ -166,7 +166,7 @@ test('a queue that was killed goes on: what was sent is not sent again, the rest
   await window.keyboard.press('Control+A');
   await find('canvas-node').last().click({ button: 'right' });
   await find('context-menu-item-generate').click();
-  await expect.poll(ordered, { timeout: 20_000 }).toBe(5);
+  await expect.poll(ordered).toBe(5);
 
   await running.application.stop('SIGKILL');
   // The canvas opens, and its queue goes on, before the account service has answered.
@@ -177,16 +177,16 @@ test('a queue that was killed goes on: what was sent is not sent again, the rest
   });
   running.application = await startApplication(running.profile);
   const connecting = find('node-status').filter({ hasText: 'Connecting to your account' });
-  await expect.poll(() => connecting.count(), { timeout: 20_000 }).toBe(3);
+  await expect.poll(() => connecting.count()).toBe(3);
   await find('canvas-node').last().click();
   await find('node-model-notice').filter({ hasText: 'Connecting to your account.' }).waitFor();
   await fetch(cloudFaults, { method: 'DELETE' });
 
   const pictures = running.application.window.getByRole('img', { name: 'Generated' });
-  await expect.poll(() => pictures.count(), { timeout: 20_000 }).toBe(3);
+  await expect.poll(() => pictures.count()).toBe(3);
   expect(await ordered()).toBe(8);
   // Of the others nobody can say any more what became of them, and their cards tell.
   await running.application.window.keyboard.press('Escape');
   const told = find('node-failure').filter({ hasText: 'may have been charged' });
-  await expect.poll(() => told.count(), { timeout: 20_000 }).toBe(5);
+  await expect.poll(() => told.count()).toBe(5);
 });

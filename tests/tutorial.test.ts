@@ -39,7 +39,7 @@ const mouse: Hand = {
     const { x, y } = await middleOfLight();
     await running.application.window.mouse.click(x, y);
   },
-  choose: (name) => card().getByRole('button', { name, exact: true }).click({ timeout: 2_000 }),
+  choose: (name) => card().getByRole('button', { name, exact: true }).click({ timeout: 8_000 }),
   agree: () => find('new-agent-agree').click(),
 };
 

@@ -127,7 +127,7 @@ test('pictures that wait for Generate are started together from the queue', asyn
   await find('queue-history-button').click();
   await find('queue-generate-button').getByText('Generate all 2').click();
   const pictures = window.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });
-  await expect.poll(() => pictures.count(), { timeout: 30_000 }).toBe(2);
+  await expect.poll(() => pictures.count()).toBe(2);
 });
 
 test('where the system sets the colours, the chosen tab still differs from the others', async () => {
