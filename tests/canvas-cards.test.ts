@@ -148,6 +148,15 @@ test('the light over a card stays until the new picture is there, so that the ol
   expect(await node.getByRole('img').getAttribute('src')).toContain('again=1');
   await page.unrouteAll();
 
+  // Whoever looks at an older picture afterwards sees it at once.
+  const isLit = await page.evaluate(`(async () => {
+    const { resultUrl } = canvas.getNode('image-done');
+    canvas.edit({ kind: 'patch', id: 'image-again', patch: { resultUrl } });
+    await new Promise(requestAnimationFrame);
+    return document.querySelector('[data-node-id=image-again] [data-loader-style]') !== null;
+  })()`);
+  expect(isLit).toBe(false);
+
   await page.evaluate(
     `canvas.edit({ kind: 'patch', id: 'image-again', patch: { status: 'loading' } })`,
   );

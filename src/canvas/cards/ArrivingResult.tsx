@@ -22,8 +22,10 @@ export function ArrivingResult({ id }: { id: string }) {
   /** What the card showed while the new result was being made. */
   const [before, setBefore] = useState<{ url: string | undefined }>();
   if (isMaking && (!before || before.url !== url)) setBefore({ url });
+  // It has ended without a new result. Whatever the card shows later was there before.
+  if (!isMaking && before && before.url === url) setBefore(undefined);
   if (isMaking || !before || !url || url === before.url) return null;
-  return <Cover key={url} onGone={() => setBefore({ url })} />;
+  return <Cover key={url} onGone={() => setBefore(undefined)} />;
 }
 
 function Cover({ onGone }: { onGone(): void }) {
