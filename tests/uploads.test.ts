@@ -188,8 +188,20 @@ test('pictures are dropped where they are to stand, with a sign beforehand', asy
 test('a file that comes later is awaited in its own shape, where it will stand', async () => {
   const { window } = running.application;
   await holdNextFile();
-  await drag('drop', [files.lake0!, files.lake1!]);
+  await window.evaluate(`{
+    const { createObjectURL } = URL;
+    window.mostRead = 0;
+    URL.createObjectURL = (part) => {
+      mostRead = Math.max(mostRead, part.size);
+      return createObjectURL.call(URL, part);
+    };
+  }`);
+  const large = copyOf(files.lake0!, 0);
+  appendFileSync(large, Buffer.alloc(1_000_000));
+  await drag('drop', [large, files.lake1!]);
   await find('canvas-node').waitFor(PATIENCE);
+  // Reading many whole photos for their shape would freeze the window for seconds.
+  expect(await window.evaluate('mostRead')).toBeLessThan(200_000);
   const boxOf = async (testId: string) => (await find(testId).last().boundingBox())!;
   const shape = async () => {
     const { width, height } = await boxOf('coming-media');
