@@ -47,7 +47,7 @@ export function AssistantMessage({
  * and the rest when it has ended. An answer that the person has stopped isn't read on.
  */
 function useReading(answer: RefObject<HTMLElement | null>, isGrowing = false) {
-  const steps = useConversation(({ toolCards }) => toolCards.length);
+  const steps = useConversation(({ toolCards }) => (isGrowing ? toolCards.length : 0));
   const isStopped = useConversation(({ stoppedRunId }) => stoppedRunId !== undefined);
   const seen = useRef({ isGrowing, steps, letters: 0 });
   useEffect(() => {
