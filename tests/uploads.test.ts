@@ -162,6 +162,17 @@ test('a film of 100 MB arrives byte by byte, tells how far it is, and leaves the
   expect(stored.some((name) => readFileSync(join(videos, name)).equals(original))).toBe(true);
 });
 
+test('thirty large photos arrive and leave the window free', async () => {
+  const photo = copyOf(files.lake0!, 0);
+  appendFileSync(photo, Buffer.alloc(5_000_000));
+  const longest = await longestTask(async () => {
+    await find('canvas-background').click({ button: 'right', position: { x: 300, y: 200 } });
+    await choose('context-menu-item-upload', Array(30).fill(photo));
+    await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(30);
+  });
+  expect(longest).toBeLessThan(300);
+});
+
 test('pictures are dropped where they are to stand, with a sign beforehand', async () => {
   const pictures = [files.lake0!, files.lake1!];
   expect(await drag('dragover', pictures)).toBe('Add 2 files here');
@@ -188,20 +199,8 @@ test('pictures are dropped where they are to stand, with a sign beforehand', asy
 test('a file that comes later is awaited in its own shape, where it will stand', async () => {
   const { window } = running.application;
   await holdNextFile();
-  await window.evaluate(`{
-    const { createObjectURL } = URL;
-    window.mostRead = 0;
-    URL.createObjectURL = (part) => {
-      mostRead = Math.max(mostRead, part.size);
-      return createObjectURL.call(URL, part);
-    };
-  }`);
-  const large = copyOf(files.lake0!, 0);
-  appendFileSync(large, Buffer.alloc(1_000_000));
-  await drag('drop', [large, files.lake1!]);
+  await drag('drop', [files.lake0!, files.lake1!]);
   await find('canvas-node').waitFor(PATIENCE);
-  // Reading many whole photos for their shape would freeze the window for seconds.
-  expect(await window.evaluate('mostRead')).toBeLessThan(200_000);
   const boxOf = async (testId: string) => (await find(testId).last().boundingBox())!;
   const shape = async () => {
     const { width, height } = await boxOf('coming-media');

@@ -13,6 +13,8 @@ interface UploadedMedia extends CanvasPoint {
   resultUrl: string;
   name: string;
   mimeType?: string;
+  /** The aspect ratio of a picture, if it was measured before. */
+  resultAspectRatio?: string;
 }
 
 const common = () => ({
@@ -61,8 +63,9 @@ export async function createUploadedImageNode({
   prompt,
   x,
   y,
-}: CanvasPoint & { resultUrl: string; prompt: string }): Promise<WorkflowNode> {
-  const resultAspectRatio = await measurePicture(resultUrl);
+  resultAspectRatio: measured,
+}: Omit<UploadedMedia, 'name'> & { prompt: string }): Promise<WorkflowNode> {
+  const resultAspectRatio = measured ?? (await measurePicture(resultUrl));
   return {
     ...common(),
     type: 'Image',

@@ -36,14 +36,21 @@ const isDocument = ({ name }: File) =>
 
 const fileSource = (file: File, kind: MediaKind): MediaSource => {
   const name = getUploadedAssetDisplayName(file.name);
+  const measuring = measureFile(file, kind);
   return {
     name,
     kind,
-    measure: () => measureFile(file, kind),
+    measure: () => measuring,
     async load(onProgress) {
       const { url } = await uploadMedia(file, { type: FOLDERS[kind], prompt: name, onProgress });
-      const place = { x: 0, y: 0 };
-      return createUploadedNode(kind, { resultUrl: url, name, mimeType: file.type, ...place });
+      return createUploadedNode(kind, {
+        resultUrl: url,
+        name,
+        mimeType: file.type,
+        resultAspectRatio: await measuring,
+        x: 0,
+        y: 0,
+      });
     },
   };
 };

@@ -2,7 +2,7 @@ import type { MediaKind } from '../../../shared/media-types.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
 import { measureVideo } from '../../generation/video-frames.ts';
 
-/** The size of a picture stands in its first bytes. Reading a hundred whole photos would freeze the window. */
+/** The size of a picture stands in its first bytes. Reading many whole photos would freeze the window. */
 const HEAD_BYTES = 128 * 1024;
 
 /** The aspect ratio of a picture or clip before it is uploaded. Undefined if the page can't read it. */
