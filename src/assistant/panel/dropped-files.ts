@@ -1,4 +1,6 @@
 import type { DragEvent } from 'react';
+import { readDropped } from '../../canvas/uploads/dropped-content.ts';
+import { showAlert } from '../../ui/alerts.tsx';
 import { assistant } from '../assistant.ts';
 import { attachFilesToComposer, useAttaching } from '../composer/attach-files.ts';
 
@@ -25,7 +27,8 @@ export const takeDroppedFiles = {
     show(event);
     if (!holdsFiles(event)) return;
     event.preventDefault();
-    const files = [...event.dataTransfer.files];
+    const { files, folders } = readDropped(event.dataTransfer);
+    if (folders.length > 0) showAlert("A folder can't be attached. Drop its files instead.");
     if (files.length > 0 && !assistant.store.getState().isRunning)
       void attachFilesToComposer(files);
   },
