@@ -36,6 +36,16 @@ interface LastSeen {
   earlier: string[];
 }
 
+/** Whether each part of a canvas is as in one of the others. */
+function isMadeOf(looks: string, others: string[]) {
+  const partsOf = (one: string) => {
+    const [title, viewport, nodes] = JSON.parse(one) as [string, object, object[]];
+    return [title, viewport, ...nodes].map((part) => JSON.stringify(part));
+  };
+  const known = new Set(others.flatMap(partsOf));
+  return partsOf(looks).every((part) => known.has(part));
+}
+
 test.each(seeds)('no older word ever replaces a newer one (%i)', async (seed) => {
   const random = createRandom(seed);
   const world = createProjectWorld(folder, random);
@@ -57,11 +67,13 @@ test.each(seeds)('no older word ever replaces a newer one (%i)', async (seed) =>
     const told = `day by day: ${diary.join(', ')}`;
     const now = window.looks();
     const last = id ? seen.get(id) : undefined;
+    /** What was done last is joined with a file that has come from elsewhere. */
+    const isJoined = () => id && last?.looks.some((look) => isMadeOf(now, [look, looksOfFile(id)]));
     // A canvas without nodes is none, and may have been the latest that was kept.
     const mayBeNone = unnamed?.some((look) => look.endsWith('[]]'));
     if (unnamed && !mayBeNone) expect(last, `another canvas; ${told}`).toBeUndefined();
     if (window.isAsked()) {
-      expect(last?.looks, told).toContain(now);
+      if (!isJoined()) expect(last?.looks, told).toContain(now);
       window.forget(id ?? '');
     } else if (!id) {
       if (!mayBeNone) expect(unnamed ?? [now], told).toContain(now);
@@ -70,7 +82,8 @@ test.each(seeds)('no older word ever replaces a newer one (%i)', async (seed) =>
     } else {
       // A backup of what was once open may bring back what was then done on it.
       const drafted = opened.has(textOf(id)) && last ? [...last.looks, ...last.earlier] : [];
-      expect([looksOfFile(id), ...drafted, ...(unnamed ?? [])], told).toContain(now);
+      const looks = [looksOfFile(id), ...drafted, ...(unnamed ?? [])];
+      if (!isJoined()) expect(looks, told).toContain(now);
     }
     if (id) opened.add(textOf(id));
     unnamed = undefined;

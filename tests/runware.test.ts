@@ -42,13 +42,11 @@ test('an order of pictures names the same task each time, and Runware draws it o
     settings: { quality: 'low' },
     inputs: { referenceImages: ['a', 'b', 'c'] },
   });
-  await vi.waitFor(async () => {
-    const record = await getRunwareTaskRecord({ taskId, apiKey, type: 'image' });
-    expect(record).toMatchObject({
-      status: 'success',
-      cost: 0.02,
-      media: [{ url: expect.stringMatching(/^http/) }],
-    });
+  const look = () => getRunwareTaskRecord({ taskId, apiKey, type: 'image' });
+  await expect.poll(look).toMatchObject({
+    status: 'success',
+    cost: 0.02,
+    media: [{ url: expect.stringMatching(/^http/) }],
   });
   expect(stableTaskUUID()).not.toBe(stableTaskUUID());
 });

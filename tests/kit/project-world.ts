@@ -50,7 +50,7 @@ export const looksOf = ({ title, viewport, nodes }: Record<string, unknown>) =>
  */
 export function createProjectWorld(folder: string, random: Random) {
   vi.useFakeTimers({
-    toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date'],
+    toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval', 'Date', 'performance'],
     now: Date.UTC(2027, 0, 1),
   });
   const libraryDir = join(folder, 'library');
