@@ -8,10 +8,29 @@ const LEAST_FREE = 0.1;
 /** The average brightness, up to 255, below which a drawing can hardly be seen on the dark interface. */
 const DARK = 70;
 
+/** After this time, the next picture is looked at. */
+const PATIENCE_MS = 5000;
+
 const LIGHT: CSSProperties = { background: '#e8e8ec' };
 
 /** The pictures that were looked at, and whether they need a light ground. */
 const known = new Map<string, boolean>();
+
+/** The looks at pictures that are still to come, the newest last. */
+const waiting: (() => Promise<void>)[] = [];
+let isLooking = false;
+
+/** Looks at one picture after another, since hundreds may come into view at once. */
+async function lookAtAll() {
+  if (isLooking) return;
+  isLooking = true;
+  // A picture that can't be read is shown as it is.
+  for (let look = waiting.pop(); look; look = waiting.pop()) await look().catch(() => {});
+  isLooking = false;
+}
+
+/** Waits for a moment in which the window has nothing else to do, but not for long. */
+const idle = () => new Promise((done) => requestIdleCallback(done, { timeout: 500 }));
 
 /**
  * The style of a picture that would otherwise look empty, such as a black logo without a background.
@@ -22,14 +41,14 @@ export function useLightGround(address: string | undefined) {
   useEffect(() => {
     if (!address || known.has(address) || !CAN_BE_TRANSPARENT.test(address)) return;
     let isShown = true;
-    isDarkDrawing(address).then(
-      (isDark) => {
-        known.set(address, isDark);
-        if (isDark && isShown) lookAgain((before) => !before);
-      },
-      // A picture that can't be read is shown as it is.
-      () => {},
-    );
+    waiting.push(async () => {
+      if (!isShown) return;
+      await idle();
+      const isDark = known.get(address) ?? (await isDarkDrawing(address));
+      known.set(address, isDark);
+      if (isDark && isShown) lookAgain((before) => !before);
+    });
+    lookAtAll();
     return () => {
       isShown = false;
     };
@@ -38,7 +57,7 @@ export function useLightGround(address: string | undefined) {
 }
 
 async function isDarkDrawing(address: string) {
-  const file = await (await fetch(address)).blob();
+  const file = await (await fetch(address, { signal: AbortSignal.timeout(PATIENCE_MS) })).blob();
   const copy = await createImageBitmap(file, { resizeWidth: SIDE, resizeHeight: SIDE });
   const context = new OffscreenCanvas(SIDE, SIDE).getContext('2d', { willReadFrequently: true })!;
   context.drawImage(copy, 0, 0);
