@@ -6,7 +6,7 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { uploadMedia } from '../../backend/media.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
-import { moveClear, moveToNearestRoom } from '../../document/places/free-place.ts';
+import { moveAllClear, moveToNearestRoom } from '../../document/places/free-place.ts';
 import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
 import { canvas } from '../../document/store.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
@@ -111,6 +111,7 @@ export async function addMedia(
   { arrange, add = (nodes) => [{ kind: 'add', nodes }], isSelected }: AddOptions,
 ) {
   const types = { image: 'Image', video: 'Video', audio: 'Audio' } as const;
+  const { openings } = canvas.getState();
   /** The nodes, with one of the same shape for each medium that has not arrived. */
   const nodes = sources.map(({ kind }) => createBlankNode(types[kind], 0, 0));
   const ids = nodes.map(({ id }) => id);
@@ -153,14 +154,15 @@ export async function addMedia(
     ready.clear();
     // The placeholders are arranged again, with the real sizes and without the failed ones.
     const arranged = place();
-    const isExact = isFirst;
+    // Another canvas has other nodes, and the places were chosen among those.
+    const isExact = isFirst && canvas.getState().openings === openings;
     isFirst = false;
     const comers = new Set(arrived.map((index) => nodes[index]!.id));
     const added = arranged.filter(({ id }) => comers.has(id));
     await changeProjectOfMedium(arrivedIds[0]!, ({ nodes: others }) => {
       const missing = added.filter(({ id }) => others.every((other) => other.id !== id));
       if (missing.length === 0) return [];
-      return add(isExact ? missing : missing.map((node) => moveClear(node, others)), others);
+      return add(isExact ? missing : moveAllClear(missing, others), others);
     });
     removePendingMedia(arrivedIds);
     const there = arranged.flatMap(({ id }) => canvas.getNode(id) ?? []);

@@ -1,9 +1,14 @@
 import { expect, test, vi } from 'vitest';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { EMPTY_DOCUMENT } from '../../document/document.ts';
+import { createBlankNode } from '../../document/node-factory.ts';
+import { STACK_GAP } from '../../document/places/free-place.ts';
+import { getNodeHeight } from '../../document/places/node-size.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showNote } from '../../ui/alerts.tsx';
 import { project } from '../../workflow/index.ts';
+import { addMedia } from './add-media.ts';
 import {
   addPendingMedia,
   changeProjectOfMedium,
@@ -15,6 +20,7 @@ vi.mock('../../ui/alerts.tsx', () => ({ showNote: vi.fn(), showOutcome: vi.fn() 
 vi.mock('../../workflow/index.ts', () => ({
   project: { changeStoredProject: vi.fn(async () => {}) },
 }));
+vi.mock('../view/focus.ts', () => ({ keepInSight: () => () => {} }));
 
 const open = (workflowId?: string) => canvas.open(EMPTY_DOCUMENT, workflowId ? { workflowId } : {});
 const title = (name: string) => () => [{ kind: 'title' as const, title: name }];
@@ -48,5 +54,23 @@ test('who leaves an empty canvas that never was a project hears once where its f
   expect(showNote).toHaveBeenCalledExactlyOnceWith(
     'Files still on their way will be in the history. Add sounds again.',
   );
+  stop();
+});
+
+test('what arrives after its project was left covers none of the nodes there', async () => {
+  const stop = keepPendingMediaWithProjects();
+  open('film');
+  const river = Promise.withResolvers<WorkflowNode>();
+  const adding = addMedia([{ name: 'River', kind: 'audio', load: () => river.promise }], {
+    arrange: (nodes) => [...nodes],
+  });
+  open('other');
+  river.resolve(createBlankNode('Audio', 0, 0));
+  await adding;
+  const [, changesFor] = vi.mocked(project.changeStoredProject).mock.lastCall!;
+  const lake = createBlankNode('Image', 0, 0);
+  expect(changesFor({ ...EMPTY_DOCUMENT, nodes: [lake] })).toMatchObject([
+    { kind: 'add', nodes: [{ type: 'Audio', y: getNodeHeight(lake) + STACK_GAP }] },
+  ]);
   stop();
 });
