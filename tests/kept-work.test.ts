@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
+import { drawPictures } from './fixtures/draw-pictures.ts';
 import { picturePath } from './fixtures/pictures.ts';
 import { startApplication, submissions } from './kit/application.ts';
 import { childrenOf } from './kit/children-of.ts';
@@ -77,6 +78,7 @@ test('what was written just before the window closed is there again, as is what 
   const project = JSON.parse(readFileSync(join(workflows(), name), 'utf8'));
   const [fox] = project.nodes;
   const nodes = [{ ...fox, status: 'success', resultUrl: picturePath('lake', 600, 400) }];
+  await drawPictures(running.profile.libraryDir, nodes);
   const newer = { ...project, nodes, revision: project.revision + 1 };
   writeFileSync(join(workflows(), name), JSON.stringify(newer));
   // One click brings the window to the front and presses the button.
