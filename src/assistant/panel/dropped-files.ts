@@ -1,15 +1,11 @@
 import type { DragEvent } from 'react';
 import { readDropped } from '../../canvas/uploads/dropped-content.ts';
 import { showAlert } from '../../ui/alerts.tsx';
+import { promiseDrop } from '../../ui/drop-place.ts';
 import { assistant } from '../assistant.ts';
 import { attachFilesToComposer, useAttaching } from '../composer/attach-files.ts';
 
 const holdsFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files');
-
-const show = ({ currentTarget }: DragEvent<HTMLElement>, promise = '') => {
-  if (promise) currentTarget.dataset.dropping = promise;
-  else delete currentTarget.dataset.dropping;
-};
 
 /** The handlers of an element onto which files can be dropped for the next message. */
 export const takeDroppedFiles = {
@@ -18,13 +14,14 @@ export const takeDroppedFiles = {
     event.preventDefault();
     const isBusy = assistant.store.getState().isRunning || useAttaching.getState().isAttaching;
     event.dataTransfer.dropEffect = isBusy ? 'none' : 'copy';
-    show(event, isBusy ? '' : 'Attach to your message');
+    promiseDrop(event.currentTarget, isBusy ? '' : 'Attach to your message');
   },
   onDragLeave(event: DragEvent<HTMLElement>) {
-    if (!event.currentTarget.contains(event.relatedTarget as Node | null)) show(event);
+    if (!event.currentTarget.contains(event.relatedTarget as Node | null))
+      promiseDrop(event.currentTarget);
   },
   onDrop(event: DragEvent<HTMLElement>) {
-    show(event);
+    promiseDrop(event.currentTarget);
     if (!holdsFiles(event)) return;
     event.preventDefault();
     const { files, folders } = readDropped(event.dataTransfer);

@@ -1,6 +1,7 @@
 import { messageOf } from '../../../shared/failure.ts';
 import { DOCUMENT_EXTENSIONS } from '../../../shared/library-documents.ts';
 import { kindOfFile, MAX_ASSET_UPLOAD_BYTES, type MediaKind } from '../../../shared/media-types.ts';
+import { pause } from '../../../shared/pause.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { uploadMedia } from '../../backend/media.ts';
@@ -138,7 +139,7 @@ export async function addMedia(
     nodes[index] = { ...node, resultUrl: 'coming', resultAspectRatio };
   });
   const measured = Promise.all(measuring);
-  await Promise.race([measured, new Promise((done) => setTimeout(done, SHAPE_PATIENCE_MS))]);
+  await Promise.race([measured, pause(SHAPE_PATIENCE_MS)]);
   const awaited = place();
   if (awaited.length > 0) show(awaited);
   void measured.then(place);

@@ -13,6 +13,7 @@ import {
 } from '../../generation/uploaded-nodes.ts';
 import { createNodeForText } from '../../links/index.ts';
 import { showOutcome } from '../../ui/alerts.tsx';
+import { promiseDrop } from '../../ui/drop-place.ts';
 import { isTextEntryTarget } from '../../ui/key-target.ts';
 import { acceptedFileKind, fillNode } from '../actions/fill-node.ts';
 import { BLUEPRINT_TYPE, moveBlueprint, placeDraggedBlueprint } from '../blueprints/placing.ts';
@@ -27,10 +28,7 @@ import { dropReference, REFERENCE_TYPE } from './reference-node.ts';
 export function listenForDrops(surface: HTMLElement) {
   const listening = new AbortController();
   const { signal } = listening;
-  const show = (promise = '') => {
-    if (promise) surface.dataset.dropping = promise;
-    else delete surface.dataset.dropping;
-  };
+  const show = (promise?: string) => promiseDrop(surface, promise);
   const onDrag = (event: DragEvent) => {
     const { dataTransfer: data, target } = event;
     if (!data || event.defaultPrevented || isForField(data, target)) return show();
