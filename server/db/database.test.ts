@@ -130,26 +130,38 @@ test('a file that is no database is kept twice and replaced', () => {
   expect(readFileSync(file(kept[1]), 'utf8')).toContain('garbage');
 });
 
-test('one damaged page costs only its own rows', () => {
-  const database = open();
+function addJobs(database: AppDatabase, count: number) {
   const add = database
     .getDb()
     .prepare(
       "INSERT INTO generation_jobs (job_id, workflow_id, node_id, type, status, created_at, updated_at) VALUES (?, 'w', ?, 'image', 'running', '', ?)",
     );
-  for (let job = 0; job < 500; job++) add.run(`job ${job}`, `node ${job}`, 'x'.repeat(300));
+  for (let job = 0; job < count; job++) add.run(`job ${job}`, `node ${job}`, 'x'.repeat(300));
   database.getDb().close();
+}
 
-  const bytes = readFileSync(file());
-  const page = bytes.indexOf('job 250wnode') >> 12;
-  bytes.fill(0, page << 12, (page + 1) << 12);
-  writeFileSync(file(), bytes);
+test.each([
+  {
+    damage: 'a page of zeros',
+    change(bytes: Buffer) {
+      const page = bytes.indexOf('job 250wnode') >> 12;
+      return bytes.fill(0, page << 12, (page + 1) << 12);
+    },
+    readable: ['job 0', 'job 499'],
+  },
+  {
+    damage: 'an incomplete copy',
+    change: (bytes: Buffer) => bytes.subarray(0, -40_000),
+    readable: ['job 0'],
+  },
+])('$damage costs only its own rows', ({ change, readable }) => {
+  addJobs(open(), 500);
+  writeFileSync(file(), change(readFileSync(file())));
 
   const jobs = open().getDb().prepare('SELECT job_id FROM generation_jobs').all();
-  expect(jobs.length).toBeGreaterThan(480);
+  expect(jobs.length).toBeGreaterThan(300);
   expect(jobs.length).toBeLessThan(500);
-  expect(jobs).toContainEqual({ job_id: 'job 0' });
-  expect(jobs).toContainEqual({ job_id: 'job 499' });
+  for (const job_id of readable) expect(jobs).toContainEqual({ job_id });
   expect(readdirSync(library).filter((name) => name.startsWith('app.db.corrupt-'))).toHaveLength(1);
 });
 

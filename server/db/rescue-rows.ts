@@ -15,7 +15,9 @@ interface Table {
 export function rescueRows(damagedPath: string, target: DatabaseSync): 'all' | 'some' | 'nothing' {
   let damaged: DatabaseSync | undefined;
   try {
-    damaged = new DatabaseSync(damagedPath, { readOnly: true });
+    damaged = new DatabaseSync(damagedPath, { readOnly: true, defensive: false });
+    // Without this, SQLite refuses to read a file that is shorter than its header says.
+    damaged.exec('PRAGMA writable_schema = ON');
     const source = damaged;
     const schema = source
       .prepare(
