@@ -6,6 +6,18 @@ export interface ProviderKeyStatus {
   maskedKeys?: Record<string, string>;
 }
 
+/**
+ * The key without what copying adds to it: blanks, line breaks and characters that can't be seen. A
+ * service account is a JSON text, in which blanks belong to the key.
+ */
+export function cleanKey(copied: string) {
+  const visible = copied.replace(/\p{Cf}/gu, '').trim();
+  return visible.startsWith('{') ? visible : visible.replace(/\s/g, '');
+}
+
+/** Whether the key can't be a whole one, for example because it was copied with dots in its middle. */
+export const isBrokenKey = (key: string) => !key.startsWith('{') && /[^!-~]/.test(key);
+
 export const maskKey = (key = '') => `••••${key.length > 4 ? key.slice(-4) : ''}`;
 
 /**

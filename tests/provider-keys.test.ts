@@ -98,6 +98,21 @@ test('a key is checked, saved, used at once, found again after a restart and del
   expect(await draw()).toMatchObject({ status: 500 });
 });
 
+test('a key is taken without what copying has added, and refused when it isn’t whole', async () => {
+  const { call, settings } = await setUp();
+  const send = (path: string, key: string) =>
+    call(path, { ...openai, keys: { OPENAI_API_KEY: key } });
+  const copied = `\u200b${KEY.slice(0, 9)}\n ${KEY.slice(9)}\u00a0`;
+  expect((await send('keys/validate', copied)).body).toEqual({ valid: true });
+  await send('keys/save', copied);
+  expect(settings().OPENAI_API_KEY).toBe(KEY);
+
+  const error = "This isn't the whole key. Copy it again.";
+  expect((await send('keys/validate', 'sk-••••8765')).body).toMatchObject({ valid: false, error });
+  expect(await send('keys/save', 'sk-open…8765')).toMatchObject({ status: 400, body: { error } });
+  expect(settings().OPENAI_API_KEY).toBe(KEY);
+});
+
 test('keys that no model uses any more can still be deleted', async () => {
   const kling = { KLING_ACCESS_KEY: 'access-1234', KLING_SECRET_KEY: KEY };
   writeFileSync(join(configDir, 'api-keys.json'), JSON.stringify({ kling }));

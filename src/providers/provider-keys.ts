@@ -1,5 +1,5 @@
 import { messageOf } from '../../shared/failure.ts';
-import { maskKey } from '../../shared/provider-keys.ts';
+import { cleanKey, maskKey } from '../../shared/provider-keys.ts';
 import { createAccountStore, watchAccount } from '../backend/kept-for-account.ts';
 import { callShell } from '../backend/shell.ts';
 import { moveLegacyProviderKeys, removeLegacyProviderKeys } from './legacy-provider-keys.ts';
@@ -75,7 +75,7 @@ export async function validateProvider(providerId: string) {
   } catch (error) {
     return void refuse(messageOf(error) || 'Validation failed');
   }
-  const masked = Object.entries(keyValues).map(([field, key]) => [field, maskKey(key.trim())]);
+  const masked = Object.entries(keyValues).map(([field, key]) => [field, maskKey(cleanKey(key))]);
   changeProvider(providerId, {
     keyValues: {},
     status: 'valid',

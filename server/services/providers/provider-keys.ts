@@ -3,7 +3,9 @@ import { PROVIDERS } from '../../../shared/catalog/provider-definitions.ts';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { isObject } from '../../../shared/fields.ts';
 import {
+  cleanKey,
   FAL_NEEDS_ADMIN_KEY,
+  isBrokenKey,
   type KeyCheck,
   maskKey,
   type ProviderKeyStatus,
@@ -54,6 +56,7 @@ export function createProviderKeys(
     /** Checks the keys with the provider, and records the result. */
     async check(provider: GenerationProvider, sent: Section): Promise<KeyCheck> {
       const keys = pickKeys(provider, sent);
+      if (hasBrokenKey(keys)) return { valid: false, error: BROKEN_KEY, isRefused: true };
       try {
         await provider.checkKeys(keys);
         recordProviderValidation(provider.id, keys);
@@ -88,6 +91,7 @@ export function createProviderKeys(
 
     save(provider: GenerationProvider, sent: Section, { activate = true } = {}) {
       const keys = pickKeys(provider, sent);
+      if (hasBrokenKey(keys)) throw new Failure(BROKEN_KEY, { statusCode: 400 });
       changeSecretJson(keyFile, (content) => {
         const earlier = Object.hasOwn(content, provider.id) ? content[provider.id] : undefined;
         return { ...content, [provider.id]: { ...(isObject(earlier) && earlier), ...keys } };
@@ -123,10 +127,13 @@ function pickKeys({ keys }: GenerationProvider, sent: Section) {
   const picked: ProviderKeys = {};
   for (const name of keys) {
     const key = Object.hasOwn(sent, name) ? sent[name] : undefined;
-    if (typeof key === 'string') picked[name] = key.trim();
+    if (typeof key === 'string') picked[name] = cleanKey(key);
   }
   return picked;
 }
+
+const BROKEN_KEY = "This isn't the whole key. Copy it again.";
+const hasBrokenKey = (keys: ProviderKeys) => Object.values(keys).some(isBrokenKey);
 
 function describeKeys(names: GenerationProvider['keys'], settings: ProviderKeys) {
   if (!names.every((name) => settings[name])) return { hasKeys: false };
