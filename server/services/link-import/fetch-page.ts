@@ -72,19 +72,33 @@ export async function fetchJsonWithTimeout(
 
 /** Reads the body as text up to a size limit, or until `seenEnough` returns true. */
 export async function readLimitedText(
-  { body }: Pick<Response, 'body'>,
+  { body, headers }: Pick<Response, 'body' | 'headers'>,
   most: number,
   seenEnough: (text: string) => boolean = () => false,
 ) {
   let text = '';
   let size = 0;
-  const decoder = new TextDecoder();
+  let decoder: ReturnType<typeof createDecoder> | undefined;
   // Leaving the loop cancels the rest of the body.
   for await (const part of body ?? []) {
     size += part.length;
     if (size > most) break;
+    decoder ??= createDecoder(headers.get('content-type'), part);
     text += decoder.decode(part, { stream: true });
     if (seenEnough(text)) break;
   }
   return text;
 }
+
+/** Decodes the text as the answer's header says or, without it, as the page says at its beginning. */
+function createDecoder(contentType: string | null, beginning: Uint8Array) {
+  const start = () => Buffer.from(beginning.subarray(0, 1024)).toString('latin1');
+  const [, label] = CHARSET.exec(contentType ?? '') ?? CHARSET.exec(start()) ?? [];
+  try {
+    return new TextDecoder(label);
+  } catch {
+    return new TextDecoder();
+  }
+}
+
+const CHARSET = /charset\s*=\s*["']?\s*([\w-]+)/i;

@@ -132,6 +132,18 @@ test.each([
   expect(leftovers()).toEqual([]);
 });
 
+test.each([
+  [
+    'yt-dlp sees',
+    'echo "[download] File is larger than max-filesize (9 bytes > 1 bytes). Aborting."',
+  ],
+  ['shows while it is coming', 'truncate -s 101M download.mp4.part; sleep 60'],
+])('of a film that is too large, which %s, a smaller size is taken', async (_, refuse) => {
+  scriptYtDlp(`case "$*" in *res:480*) cp $MEDIA/clip.mp4 download.mp4;; *) ${refuse};; esac`);
+  const { bring } = await openLibrary();
+  expect(await bring('http://boats.example/post')).toMatchObject({ mediaType: 'video' });
+});
+
 test('a cancelled download is gone with all that it had started, and can begin anew', async () => {
   scriptYtDlp('sleep 60 & echo $! > $MEDIA/child; wait');
   const { bring } = await openLibrary();

@@ -48,6 +48,18 @@ test('a page says what it is called and how it looks', () => {
   expect(extractOpenGraphFromHtml('<b>'.repeat(500_000), 'https://a.org').title).toBe('');
 });
 
+test.each([
+  ['its answer', 'text/html; charset=windows-1251', '<title>Лодка</title>'],
+  ['itself', 'text/html', '<meta charset="windows-1251"><title>Лодка</title>'],
+])('the title of a page is read in the alphabet that %s names', async (_, type, html) => {
+  const body = Uint8Array.from(html, (letter) => {
+    const code = letter.codePointAt(0)!;
+    return code < 128 ? code : code - 0x0410 + 0xc0;
+  });
+  serve({ 'https://a.org': { type, body } });
+  expect(await fetchLinkPreview('https://a.org/boat')).toMatchObject({ title: 'Лодка' });
+});
+
 test.each<[string, Answers, object]>([
   ['https://a.org/gone', { 'https://a.org': { status: 404 } }, { title: '', support: 'generic' }],
   ['https://a.org/b.pdf', { 'https://a.org': { type: 'application/pdf' } }, { imageUrl: null }],

@@ -28,6 +28,8 @@ export const cancelled = () =>
 export const tooLarge = (message = 'This download is larger than Morlavex can import.') =>
   new Failure(message, { code: 'LINK_TOO_LARGE', statusCode: 413 });
 
+export const isTooLarge = (error: unknown) => (error as Failure).code === 'LINK_TOO_LARGE';
+
 /**
  * The error of a failed download. `details` contains the program's last output, the message is for
  * people.

@@ -1,10 +1,10 @@
-import { existsSync, mkdirSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import { startPublicProxy } from '../../utils/public-proxy.ts';
 import { userProxy } from '../../utils/user-proxy.ts';
 import type { Report } from './media-mirrors.ts';
-import { MAX_DOWNLOAD_BYTES, runYtDlp } from './run-yt-dlp.ts';
+import { isTooLarge, MAX_DOWNLOAD_BYTES, runYtDlp } from './run-yt-dlp.ts';
 import { resolveYtDlpCookieArgs, type YtDlpCookieArgs } from './yt-dlp-cookies.ts';
 import { friendlyYtDlpError } from './yt-dlp-errors.ts';
 import { isCarefulWithCookies, resolveYtDlpPath } from './yt-dlp-program.ts';
@@ -73,6 +73,50 @@ export async function createYtDlp(order: Download) {
         }),
     });
 
+  async function download(format: string, preference: readonly string[] = []) {
+    const name = isGallery ? 'download-%(autonumber)03d.%(ext)s' : 'download.%(ext)s';
+    const gallery = [
+      '--yes-playlist',
+      '--playlist-end',
+      `${GALLERY_PLAYLIST_END}`,
+      '--ignore-no-formats-error',
+      '--write-thumbnail',
+      '--convert-thumbnails',
+      'jpg',
+    ];
+    oversized = 0;
+    await run(
+      [
+        ...(isGallery ? gallery : ONE_ENTRY),
+        '--no-warnings',
+        '--newline',
+        '--restrict-filenames',
+        '--retries',
+        '2',
+        '--fragment-retries',
+        '2',
+        '--socket-timeout',
+        '20',
+        '--max-filesize',
+        `${MAX_DOWNLOAD_BYTES}`,
+        ...(isGallery ? [] : ['-f', format, ...preference]),
+        '--merge-output-format',
+        'mp4',
+        ...(FFMPEG_PATH && existsSync(FFMPEG_PATH)
+          ? ['--ffmpeg-location', dirname(resolve(FFMPEG_PATH))]
+          : []),
+        '-o',
+        join(folder, name),
+      ],
+      DOWNLOAD_TIMEOUT_MS,
+      (line) => {
+        if (/larger than max-filesize/.test(line)) oversized += 1;
+        const progress = parseYtDlpProgress(line);
+        if (progress) report(progress);
+      },
+    );
+  }
+
   return {
     cookieLabel: cookies.label,
     hasCookies: () => cookies.args.length > 0,
@@ -85,7 +129,14 @@ export async function createYtDlp(order: Download) {
 
     /** The site's details about the link; empty when there are none. */
     async probe(): Promise<Fields> {
-      const args = [...ONE_ENTRY, '--no-warnings', '--skip-download', '--dump-single-json'];
+      const args = [
+        ...ONE_ENTRY,
+        '--no-warnings',
+        '--skip-download',
+        // Posts with only pictures have a title, too.
+        '--ignore-no-formats-error',
+        '--dump-single-json',
+      ];
       try {
         const text = await run(args, PROBE_TIMEOUT_MS);
         return fieldsOf(JSON.parse(text.slice(text.indexOf('{'))));
@@ -95,48 +146,19 @@ export async function createYtDlp(order: Download) {
       }
     },
 
+    /** Downloads the best quality or, if that is too large and there is a smaller one, this one. */
     async download(format = YTDLP_FORMAT) {
-      const name = isGallery ? 'download-%(autonumber)03d.%(ext)s' : 'download.%(ext)s';
-      const gallery = [
-        '--yes-playlist',
-        '--playlist-end',
-        `${GALLERY_PLAYLIST_END}`,
-        '--ignore-no-formats-error',
-        '--write-thumbnail',
-        '--convert-thumbnails',
-        'jpg',
-      ];
-      oversized = 0;
-      await run(
-        [
-          ...(isGallery ? gallery : ONE_ENTRY),
-          '--no-warnings',
-          '--newline',
-          '--restrict-filenames',
-          '--retries',
-          '2',
-          '--fragment-retries',
-          '2',
-          '--socket-timeout',
-          '20',
-          '--max-filesize',
-          `${MAX_DOWNLOAD_BYTES}`,
-          ...(isGallery ? [] : ['-f', format]),
-          '--merge-output-format',
-          'mp4',
-          ...(FFMPEG_PATH && existsSync(FFMPEG_PATH)
-            ? ['--ffmpeg-location', dirname(resolve(FFMPEG_PATH))]
-            : []),
-          '-o',
-          join(folder, name),
-        ],
-        DOWNLOAD_TIMEOUT_MS,
-        (line) => {
-          if (/larger than max-filesize/.test(line)) oversized += 1;
-          const progress = parseYtDlpProgress(line);
-          if (progress) report(progress);
-        },
-      );
+      try {
+        await download(format);
+        if (isGallery || oversized === 0) return;
+      } catch (error) {
+        if (isGallery || !isTooLarge(error)) throw error;
+      }
+      report({ phase: 'preparing', label: 'Trying a smaller size' });
+      for (const name of readdirSync(folder)) {
+        if (name.startsWith('download')) rmSync(join(folder, name));
+      }
+      await download(format, ['-S', 'res:480']);
     },
   };
 }
