@@ -26,6 +26,10 @@ test.each([
   'Animate the selected node',
   'swap the two titles and re-run it',
   'Generate a 16:9 picture of a fox asleep on a piano',
+  'the tagline is fine, now generate the clip',
+  'generate new versions of both pictures',
+  'generate a logo for my bakery',
+  'please render shot 4 again',
 ])('orders a generation: %s', (message) => {
   expect(parseExecutionIntent(message)).toBe('generate');
 });
@@ -54,6 +58,12 @@ test.each([
   ['German', 'generate bitte erst morgen'],
   ['Chinese', '不要 generate'],
   ['words', 'Generate titles for all shots'],
+  ['words', 'Generate a tagline for the wolf clip'],
+  ['words', 'generate this headline again but shorter'],
+  ['words', 'generate a treatment for my short film'],
+  ['words', "generate the clip's title"],
+  ['words', 'generate scene 3 dialogue'],
+  ['words', "a fox in the snow, and don't generate image captions"],
   ['a paper', 'Generate a quote for the whole film'],
   ['an approval', "Queue these up for Anna's approval"],
   ['a budget', 'generate all of them pending budget approval'],

@@ -6,11 +6,16 @@ import { leavesDoubt, spokenWords } from './message-words.ts';
  */
 export type ExecutionIntent = 'generate' | 'setup_only' | 'open';
 
-const MEDIA = /(?:images?|pictures?|photos?|clips?|videos?|films?|movies?)/.source;
+const MEDIA = /(?:images?|pictures?|pics?|photos?|clips?|videos?|films?|movies?)/.source;
+/** Pictures and clips by their use. */
+const PICTURES =
+  /(?:posters?|logos?|portraits?|drawings?|paintings?|illustrations?|thumbnails?|wallpapers?|banners?|animations?|trailers?|teasers?)/
+    .source;
 const RESULTS = `(?:${MEDIA}|nodes?|shots?|scenes?|versions?|variations?|takes?|ones?|generations?)`;
 const POINTED_AT = /(?:it|them|this|that|these|those|all|both|everything|anything)/.source;
 const NO_PREPOSITION =
-  /(?!(?:in|on|of|at|with|for|from|to|about|by|through|under|over|into|and|or)\b)/.source;
+  /(?!(?:in|on|of|at|with|for|from|to|about|by|through|under|over|into|behind|before|after|and|or)\b)/
+    .source;
 /** Up to two words that describe the noun after them. */
 const DESCRIBED = `(?:${NO_PREPOSITION}[\\w:-]+\\s+){0,2}`;
 const RESULT_NOUN = `(?:(?:the|an?|any|my|our|your|all|more|this|that|these|those)\\s+)*${DESCRIBED}${RESULTS}\\b`;
@@ -22,11 +27,15 @@ const WHEN =
 const END = `\\s*(?:$|[.,;:!?)\\n]|(?:and|but|or|just|only)\\b|${WHEN})`;
 /** "Don't generate it in 4k" and "no images of people" say how, not whether. */
 const NOT_HOW = /(?!\s+(?:in|with|without|of|like|so|too|that|as|at|by|twice)\b)/.source;
+/** "Don't generate image captions" and "the clip's title" are about texts. */
+const NO_TEXT =
+  /(?!'s\b|\s+(?:captions?|subtitles?|titles?|names?|texts?|prompts?|descriptions?|scripts?)\b)/
+    .source;
 /**
  * What may follow "don't generate" when it declines the generation. "Don't generate any people" is
  * about the picture.
  */
-const DECLINED = `(?:\\s+${POINTED_AT}${END}|\\s+${RESULT_NOUN}(?:${END}|${NOT_HOW}))`;
+const DECLINED = `(?:\\s+${POINTED_AT}${END}|\\s+${RESULT_NOUN}(?:${END}|${NOT_HOW}${NO_TEXT}))`;
 const NEGATION = /\b(?:do\s+not|don't|dont|never|without)\s+/.source;
 
 const DECLINES_GENERATION = [
@@ -49,18 +58,26 @@ const WANTS_SOME = new RegExp(
 );
 
 const LEAD_IN = /^(?:(?:please|pls|now|then|ok|okay|yes|so|just|only|also)\b[\s,]*)*/.source;
-/** What is written or laid out instead of generated, such as "generate titles for the clips". */
-const NO_MEDIA =
-  /(?!.*\b(?:prompts?|titles?|names?|texts?|ideas?|lists?|scripts?|summary|captions?|subtitles|transcripts?|descriptions?|outlines?|plans?|tables?|story(?:boards?|lines?)?|workflows?|layouts?|structure|connections?|quotes?|estimates?|invoices?|reports?|budgets?|schedules?|breakdowns?|overview|checklists?|e-?mails?|letters?|documents?)\b)/
+const ADVERB = /(?:now|again|please|pls|in\s+\d+[kp]|with\s+(?:audio|sound))\b/.source;
+const DETERMINERS = /(?:(?:the|my|our|your|this|that|these|those|all|both)\s+)+/.source;
+/** What the canvas can generate. Anything with another name, such as a tagline, may be a text. */
+const GENERATED = [
+  `${POINTED_AT}(?:\\s+(?:all|both))?`,
+  `(?:${DETERMINERS}|(?:an?|another|some|more)\\s+)?${DESCRIBED}(?:${MEDIA}|${PICTURES})`,
+  `${DETERMINERS}${DESCRIBED}${RESULTS}`,
+  /(?:nodes?|shots?|scenes?)\s+\d+/.source,
+].join('|');
+/** The end of a name. "The clip" goes on in "the clip titles", which are something else. */
+const NAME_ENDS =
+  /(?=$|\s+(?:of|with|without|in|from|for|at|on|about|as|to|that|which|where|who|again|now|please|pls|too|also|first|instead|once|twice)\b)/
     .source;
-/** A new node is only created, while "generate the node" orders its picture. */
-const NO_NEW_NODE = /(?!\s+(?:an?|some|new|empty)\s+(?:\S+\s+){0,2}nodes?\b)/.source;
+const VERSIONS = `${DESCRIBED}(?:versions?|variations?|takes?|options?)`;
+const ORDERED = `(?:\\s+${ADVERB})*(?:$|\\s+${VERSIONS}$|\\s+(?:${VERSIONS}\\s+of\\s+)?(?:${GENERATED})${NAME_ENDS})`;
 /** "Queue these for Anna", "run them past Tom" and "queue it behind the trailer" may order nothing. */
 const NO_OTHER_LINE = /(?!.*\b(?:for|to|by|past|through|on|at|as|behind|before)\b)/.source;
 const ORDERS_GENERATION = [
-  // "Generate a boat", but not "Generate titles" nor "Generate button".
-  `${LEAD_IN}(?:re-?)?(?:generate|render)${NO_NEW_NODE}(?:$|\\s+(?:${POINTED_AT}|now|again|please|the|an?|another|my|our|only|in\\s+\\d+[kp]|with|${DESCRIBED}${RESULTS})\\b)${NO_MEDIA}`,
-  `${LEAD_IN}(?:(?:re-?)?run|re-?try|queue|animate)(?:$|\\s+(?:now\\b|again\\b|please\\b|${POINTED_AT}\\b|${RESULT_NOUN}))${NO_OTHER_LINE}`,
+  `${LEAD_IN}(?:re-?)?(?:generate|render)(?:\\s+(?:me|us|only|just)\\b)?${ORDERED}`,
+  `${LEAD_IN}(?:(?:re-?)?run|re-?try|queue|animate)${NO_OTHER_LINE}${ORDERED}`,
   // "Make a very short film", but neither "make a plan for a film" nor "make a film poster".
   `${LEAD_IN}(?:make|create|draw|give\\s+me)\\s+(?:me\\s+)?(?:an?|another)\\s+(?:${NO_PREPOSITION}\\S+\\s+)*${MEDIA}(?:$|\\s+(?:of|with|in|from)\\b)`,
 ].map((pattern) => new RegExp(pattern, 'i'));

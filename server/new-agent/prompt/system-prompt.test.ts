@@ -212,7 +212,7 @@ test('the message decides whether to generate, and the person whether to ask fir
   const has = (inputs: object, text: string) =>
     linesFor(inputs).some((line) => line.includes(text));
   expect(has({ message: 'Add a node with a boat' }, 'Execution intent: setup only.')).toBe(true);
-  expect(has({ message: 'Generate a boat' }, 'Execution intent: generate.')).toBe(true);
+  expect(has({ message: 'Generate a boat clip' }, 'Execution intent: generate.')).toBe(true);
   expect(has({ message: 'A boat, 16:9' }, 'Execution intent: open.')).toBe(true);
   expect(has({ message: 'A boat, 16:9' }, 'Turn selections: aspectRatio=16:9.')).toBe(true);
   expect(has({ toolPermissionMode: 'auto' }, 'Generation permission mode: YOLO.')).toBe(true);

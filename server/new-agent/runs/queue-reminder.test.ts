@@ -19,7 +19,7 @@ const refused: Step = {
   result: { ok: false, error: 'User rejected this tool call', toolName: 'queueNodes' },
 };
 
-const isForgotten = (steps: readonly Step[], message = 'Generate the boat') => {
+const isForgotten = (steps: readonly Step[], message = 'Generate the picture') => {
   const calls = steps.map((step, place) => ({ ...step, toolCallId: `${place}` }));
   return isGenerationForgotten({
     message,

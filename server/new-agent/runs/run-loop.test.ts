@@ -127,7 +127,7 @@ test.each([
   },
   {
     what: 'a node that was made and never generated',
-    message: 'Generate a paper boat',
+    message: 'Generate a picture of a paper boat',
     replies: [loadSkill, calling('createNodes'), { text: 'There.' }, { text: 'No model fits.' }],
     answers: [result({ appliedNodeControls: [{ nodeId: 'n1', type: 'Image' }] })],
     ends: { status: 'completed', said: 'There.\n\nNo model fits.', steps: 4 },
