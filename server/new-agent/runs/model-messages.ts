@@ -12,6 +12,7 @@ import { describeAttachment } from './attachment-words.ts';
 import { sanitizeConversationHistory } from './conversation-history.ts';
 import { compactGenerationEvidence } from './generation-waits.ts';
 import { liveRunOf } from './live-run.ts';
+import { isGenerationForgotten } from './queue-reminder.ts';
 
 const QUEUE_COMPLETION_NUDGE_TEXT =
   'You created or updated generation-ready Image/Video nodes this run, and the user asked for content, not only node setup. Call queueNodes on those nodes now, or state the concrete reason you cannot queue them.';
@@ -31,13 +32,15 @@ export async function buildModelMessages(
   { isLastWord = false } = {},
 ): Promise<ModelMessage[]> {
   const calls = answeredCalls(run);
+  const isReminderDue =
+    liveRunOf(run).wasRemindedToQueue && isGenerationForgotten(run) && !isLastWord;
   const settled = run.events.filter((event) => event.type === 'generation_observed');
   return [
     ...earlierMessages(run),
     { role: 'user', content: await currentMessage(run) },
     ...(calls.length ? exchangeOf(calls, run.toolResults) : []),
     ...(settled.length ? [tellOfGenerations(settled)] : []),
-    ...(liveRunOf(run).wasRemindedToQueue && !isLastWord ? [NUDGE] : []),
+    ...(isReminderDue ? [NUDGE] : []),
     ...(isLastWord ? [LAST_WORD] : []),
   ];
 }

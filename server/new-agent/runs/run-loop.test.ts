@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { AgentToolResult } from '../../../shared/agent/run.ts';
+import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
 import {
   type Assistant,
   type AssistantOptions,
@@ -155,6 +155,31 @@ test.each([
   else expect(last.type).toBe('run_completed');
   const said = run.transcript.findLast(({ role }) => role === 'assistant')?.content;
   expect(said).toBe(ends.said);
+});
+
+test('a model that does whatever it is reminded of generates its picture once', async () => {
+  const script = [loadSkill, calling('createNodes'), { text: 'There.' }];
+  const assistant = startAssistant({
+    reply({ messages }) {
+      const isReminded = String(messages.at(-1)?.content).includes('Call queueNodes');
+      return isReminded
+        ? calling('queueNodes', `order-${messages.length}`)
+        : (script.shift() ?? { text: 'Here it is.' });
+    },
+  });
+  const { runId } = await askAssistant(assistant, 'Generate a paper boat');
+  const run = assistant.runs.getRun(runId)!;
+  const called: string[] = [];
+  while (called.at(-1) !== 'queueNodes') {
+    await until(assistant, runId, 'waiting_for_tool_results');
+    const [{ toolCallId, toolName }] = [...run.pendingToolCalls.values()] as [AgentToolCall];
+    called.push(toolName);
+    const made = result({ appliedNodeControls: [{ nodeId: 'n1', type: 'Image' }] });
+    assistant.submitNewAgentToolResult(runId, toolCallId, made);
+  }
+  await until(assistant, runId, 'completed');
+  expect(called).toEqual(['createNodes', 'queueNodes']);
+  expect(run.transcript.at(-1)?.content).toContain('Here it is.');
 });
 
 test('a run with many changes ends with the model’s last word, for which looking has left room', async () => {
