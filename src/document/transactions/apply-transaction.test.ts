@@ -229,6 +229,20 @@ test('new words leave a generated clip as it is and go into a copy, unless asked
   expect(nodesOf(inPlace).get('clip')).toMatchObject({ ...words, ...made });
 });
 
+test('an empty text replaces nothing, as from an agent that fills in every field', () => {
+  const empty = { title: '', prompt: ' ' };
+  const changed = apply(canvas, [
+    update('text', { ...empty, title: 'Weather' }),
+    update('image', { ...empty, imageModel: '', aspectRatio: '9:16' }),
+  ]);
+  expect(nodesOf(changed).get('text')).toMatchObject({ title: 'Weather', prompt: 'Mist' });
+  expect(nodesOf(changed).get('image')).toMatchObject({ imageModel: 'rich', aspectRatio: '9:16' });
+  expect(apply(canvas, [update('text', empty)])).toMatchObject({ errorCode: 'patchInvalid' });
+
+  const made = apply(documentOf(), [create({ type: 'Text', prompt: 'Fog', settings: empty })]);
+  expect(made.document?.nodes[0]).toMatchObject({ title: 'Fog', prompt: 'Fog' });
+});
+
 test('a copy of a node without a callout code gets a number of its own', () => {
   const bare = documentOf(makeNode('clip', 'Video', { prompt: 'Rain', ...made }));
   const { document } = apply(bare, [update('clip', { prompt: 'Snow' })]);

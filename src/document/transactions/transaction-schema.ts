@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import {
   AGENT_CREATABLE_NODE_TYPES,
+  type AgentNodePatch,
   nodePatch,
   nodeRef,
 } from '../../../shared/agent/node-schema.ts';
@@ -17,6 +18,20 @@ const filled = z.string().min(1);
 const nodeType = z.enum(AGENT_CREATABLE_NODE_TYPES);
 const listOf = <Item extends z.ZodType>(item: Item) => z.array(item).min(1);
 
+/** Leaves out the empty texts of agents that fill in every field, since they must not replace anything. */
+const withoutEmptyTexts = (patch: AgentNodePatch): AgentNodePatch =>
+  Object.fromEntries(
+    Object.entries(patch).filter(([, value]) => typeof value !== 'string' || value.trim()),
+  );
+
+function settingsOfNewNode(given: AgentNodePatch) {
+  const settings = withoutEmptyTexts(given);
+  const hasOnlyEmptyTexts = isEmpty(settings) && !isEmpty(given);
+  return hasOnlyEmptyTexts ? undefined : settings;
+}
+
+const isEmpty = (fields: object) => Object.keys(fields).length === 0;
+
 const createNodeEntry = z.strictObject({
   /** The name that later operations use for the new node. */
   clientRef: filled,
@@ -24,7 +39,7 @@ const createNodeEntry = z.strictObject({
   title: z.string().optional(),
   prompt: z.string().optional(),
   position: nodePosition,
-  settings: nodePatch.optional(),
+  settings: nodePatch.transform(settingsOfNewNode).optional(),
   referenceAssetId: filled.optional(),
 });
 export type CreateNodeEntry = z.infer<typeof createNodeEntry>;
@@ -32,7 +47,7 @@ export type CreateNodeEntry = z.infer<typeof createNodeEntry>;
 const nodeUpdate = z
   .strictObject({
     target: nodeRef,
-    patch: nodePatch,
+    patch: nodePatch.transform(withoutEmptyTexts),
     resultHandling: resultHandling.optional(),
     /** The name for the copy, if one is made. */
     clientRef: filled.optional(),
