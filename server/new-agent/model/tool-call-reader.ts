@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { type Fields, fieldsOf } from '../../../shared/fields.ts';
 import type { ModelMessage, ModelPart, ModelRequest } from '../model-parts.ts';
+import { checkInput } from './check-input.ts';
 import { endless } from './server-events.ts';
 
 /** The most tool calls in one answer. Services have the same limit. */
@@ -79,7 +80,7 @@ function readInput(tools: NonNullable<ModelRequest['tools']>, name: string, writ
     const offered = Object.keys(tools).join(', ') || 'none';
     return invalid(input, `There is no tool "${name}" in this step. Available: ${offered}.`);
   }
-  const checked = tools[name]!.inputSchema.safeParse(input);
+  const checked = checkInput(tools[name]!.inputSchema, input);
   if (checked.success) return { input: checked.data };
   const first = new z.ZodError(checked.error.issues.slice(0, MOST_OBJECTIONS));
   return invalid(input, `The arguments of ${name} are not valid.\n${z.prettifyError(first)}`);
