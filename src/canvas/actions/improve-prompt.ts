@@ -34,10 +34,14 @@ export const canImprovePrompt = (type: NodeType) => type === 'Image' || type ===
 export const improvePrompt = (id: string, models: readonly MediaModel[]) =>
   rewrite(id, models, 'improve');
 
+/** Whether the prompt is still as it was improved. Afterwards the person may have written another one. */
+export const hasImprovedPrompt = ({ prompt, lastImprovedPrompt }: WorkflowNode) =>
+  prompt !== '' && prompt === lastImprovedPrompt;
+
 /** Rewrites an improved prompt when another model takes the place of the one it was written for. */
 export function adjustPromptToModel(id: string, models: readonly MediaModel[]) {
   const node = canvas.getNode(id);
-  if (!node?.promptImproved || !node.prompt.trim() || !canImprovePrompt(node.type)) return;
+  if (!node || !hasImprovedPrompt(node) || !canImprovePrompt(node.type)) return;
   const modelId = getNodeModelId(node);
   const name = models.find((model) => model.id === modelId)?.name ?? modelId;
   return rewrite(id, models, 'adjust-model', `Adjusting for ${name} model`);

@@ -1,10 +1,11 @@
 import { Sparkle } from 'lucide-react';
 import { useEffect, useState } from 'react';
-import { useNodeField } from '../../document/store.ts';
+import { useNode } from '../../document/store.ts';
 import { PromptInputButton } from '../../ui/prompt-input/prompt-input.tsx';
 import light from '../../ui/running-light.module.css';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
 import { whileBusy } from '../../ui/while-busy.ts';
+import { hasImprovedPrompt } from '../actions/improve-prompt.ts';
 import editor from './prompt-editor.module.css';
 
 const IMPROVE_LOADING_STEPS = [
@@ -21,7 +22,8 @@ interface ImproveButtonProps {
 }
 
 export function ImproveButton({ id, isBusy, onImprove }: ImproveButtonProps) {
-  const isImproved = useNodeField(id, 'promptImproved') === true;
+  const node = useNode(id);
+  const isImproved = node !== undefined && hasImprovedPrompt(node);
   return (
     <div className={editor.improve}>
       <Tooltip label="improve prompt">
