@@ -124,6 +124,19 @@ test('words of a new prompt count where nothing else was said', () => {
   expect(create('Image', shape, {}, 'A 16:9 screen on a wall')).toEqual(shape);
 });
 
+test('a prompt that speaks of 4K makes no picture larger', () => {
+  const prompt = 'A harbour, masterpiece, 4K';
+  const pencil = { imageModel: 'pencil' };
+  expect(create('Image', pencil, {}, prompt)).toEqual(pencil);
+  const update = { nodeType: 'Image', patch: { prompt } };
+  const node = { type: 'Image', resolution: '1k', ...pencil };
+  expect(bindTurnIntentToUpdate(update, {}, capabilities, node).patch).toEqual({
+    prompt,
+    ...pencil,
+  });
+  expect(create('Image', pencil, { resolution: '4K' }, prompt)).toMatchObject({ resolution: '4k' });
+});
+
 test('a change keeps the model and the length that the node has', () => {
   const node = { id: 'a', type: 'Video', videoModel: 'reel-fast', prompt: '5s', videoDuration: 10 };
   const bind = (patch: object, turn = {}) =>

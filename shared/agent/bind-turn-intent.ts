@@ -82,9 +82,13 @@ export function bindTurnIntentToUpdate<Update>(
 
 /**
  * The wishes of the message, and those that the words of the prompt add where the assistant chose
- * nothing. Only the message can choose a model.
+ * nothing. Only the message can choose a model or a resolution: in a prompt, "4K" is a style.
  */
-function mergeIntent(turn: TurnIntent, given: Fields, promptWords: TurnIntent): TurnIntent {
+function mergeIntent(
+  turn: TurnIntent,
+  given: Fields,
+  { resolution: _, ...promptWords }: TurnIntent,
+): TurnIntent {
   const added = Object.entries(promptWords).filter(([field]) => given[field] === undefined);
   return { ...Object.fromEntries(added), ...withoutUndefined(turn) };
 }

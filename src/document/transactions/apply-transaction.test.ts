@@ -2,8 +2,10 @@ import { expect, test } from 'vitest';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
+import { resetSessionModelMemory } from '../../models/model-memory.ts';
+import { rememberNodeModelSettings } from '../../models/model-settings.ts';
 import { indexNodes } from '../node-index.ts';
-import { apply, documentOf, MOTION_CONTROL } from './testing.ts';
+import { apply, CAPABILITIES, documentOf, MOTION_CONTROL } from './testing.ts';
 
 const position = { x: 10, y: 20 };
 const create = (...nodes: object[]) => ({
@@ -197,6 +199,25 @@ test.each([
 ] as [object, Partial<WorkflowNode>][])('%j becomes a node that can run', (entry, fields) => {
   const { document } = apply(documentOf(), [create(entry)]);
   expect(document?.nodes[0]).toMatchObject({ ...position, ...fields, calloutCode: '1' });
+});
+
+test('a picture for which no size is named gets that of a new card, and not the smallest', () => {
+  const imageModels = CAPABILITIES.imageModels.map((model) => ({
+    ...model,
+    aspectRatios: ['16:9', '1:1', '3:2'],
+    resolutions: ['512', '1K', '2K'],
+  }));
+  const capabilities = { ...CAPABILITIES, imageModels };
+  const sizeOf = () => {
+    const { document } = apply(documentOf(), [create({})], { capabilities });
+    return [document?.nodes[0]?.aspectRatio, document?.nodes[0]?.resolution];
+  };
+  expect(sizeOf()).toEqual(['1:1', '1K']);
+  const imageModel = 'kie-nano-banana-pro';
+  const size = { aspectRatio: '3:2', resolution: '2K' };
+  rememberNodeModelSettings(makeNode('last', 'Image', { imageModel, ...size }));
+  expect(sizeOf()).toEqual(['3:2', '2K']);
+  resetSessionModelMemory();
 });
 
 test('a reference brings along the picture that others are made with', () => {

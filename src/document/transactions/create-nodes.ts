@@ -2,10 +2,12 @@ import { bindTurnIntentToCreateNode } from '../../../shared/agent/bind-turn-inte
 import type { CanvasCapabilities } from '../../../shared/agent/canvas-context.ts';
 import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
+import { snapOption } from '../../../shared/models/nearest-option.ts';
 import { deriveShortNodeTitle } from '../../../shared/node-title.ts';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { readNode } from '../files/read-node.ts';
 import { describeReference, referenceNode } from '../files/reference-node.ts';
+import { getDefaultNodeFields } from '../node-factory.ts';
 import { selectVideoFrame } from '../results/video-moment.ts';
 import { findCapability, validateNodePatch, validateReferencePatch } from './patch-rules.ts';
 import type { TransactionDraft } from './transaction-draft.ts';
@@ -91,7 +93,10 @@ function buildAgentNode(
   return clipId ? { ...node, ...selectVideoFrame(node, clipId, seconds) } : node;
 }
 
-/** The default settings of the requested model, or of a recommended one. */
+/**
+ * The requested model or else a recommended one, with the shape and size of a new card as far as the
+ * model offers them.
+ */
 function getDefaultSettings(
   { type, settings }: CreateNodeEntry,
   { imageModels, videoModels }: CanvasCapabilities,
@@ -103,16 +108,17 @@ function getDefaultSettings(
     modelId
       ? findCapability(models, modelId)
       : (models.find(({ recommended }) => recommended) ?? models[0]);
-  const first = (model: { aspectRatios?: string[]; resolutions?: string[] }) => ({
-    aspectRatio: model.aspectRatios?.[0],
-    resolution: model.resolutions?.[0],
+  const card = getDefaultNodeFields(type);
+  const sizeFor = (model: { aspectRatios?: string[]; resolutions?: string[] }) => ({
+    aspectRatio: snapOption(card.aspectRatio, model.aspectRatios),
+    resolution: snapOption(card.resolution, model.resolutions),
   });
   if (type === 'Image') {
     const model = choose(imageModels, settings?.imageModel);
-    return model ? { imageModel: model.id, ...first(model) } : {};
+    return model ? { imageModel: model.id, ...sizeFor(model) } : {};
   }
   const model = type === 'Video' ? choose(videoModels, settings?.videoModel) : undefined;
   return model
-    ? { videoModel: model.id, ...first(model), videoDuration: model.durations?.[0] }
+    ? { videoModel: model.id, ...sizeFor(model), videoDuration: model.durations?.[0] }
     : {};
 }
