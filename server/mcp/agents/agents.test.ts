@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   statSync,
   symlinkSync,
   writeFileSync,
@@ -265,6 +266,20 @@ test.each([
 ])('OpenClaw with %o', (env, file) => {
   const { manager, path } = openHome({ '.clawdbot/clawdbot.json': '{}' }, env);
   expect(manager.set('openclaw', true, connection).configPath).toBe(path(file));
+});
+
+test('an update of Morlavex brings its extension for Pi up to date, unless that was removed', () => {
+  const { manager, path, read } = openHome();
+  const program = '.pi/agent/extensions/morlavex-mcp/index.ts';
+  manager.set('pi', true, connection);
+  const present = read(program);
+  writeFileSync(path(program), '// The extension of an earlier version');
+  manager.reconcile(['pi'], connection);
+  expect(read(program)).toBe(present);
+
+  rmSync(path(program));
+  manager.reconcile(['pi'], connection);
+  expect(existsSync(path(program))).toBe(false);
 });
 
 test('a profile can’t lead out of the home folder', () => {

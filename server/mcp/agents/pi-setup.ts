@@ -34,6 +34,14 @@ export function createPiSetup({ homeDir, env }: Home): AgentSetup {
     ];
   }
 
+  function write(connection: McpConnection) {
+    const wanted = wantedTexts(connection);
+    const found = paths.map(read);
+    for (const [index, file] of found.entries()) {
+      if (!file.exists || file.text !== wanted[index]) replaceFile(file, wanted[index]!);
+    }
+  }
+
   return {
     describe: () => ({ configPath: folder, paths, detail: 'Uses the Morlavex extension for Pi.' }),
 
@@ -42,22 +50,14 @@ export function createPiSetup({ homeDir, env }: Home): AgentSetup {
       return found.every(({ exists }) => exists) && found.at(-1)?.text === textOf(connection);
     },
 
+    /** Also replaces the extension itself, which an update of Morlavex may have changed. */
     renew(connection) {
-      const found = paths.map(read);
-      const way = found.at(-1)!;
-      const isThere = found.every(({ exists }) => exists);
-      if (isThere && way.text !== textOf(connection)) replaceFile(way, textOf(connection));
+      if (paths.every((path) => read(path).exists)) write(connection);
     },
 
     set(enabled, connection) {
+      if (enabled) return write(connection);
       const found = paths.map(read);
-      if (enabled) {
-        const wanted = wantedTexts(connection);
-        for (const [index, file] of found.entries()) {
-          if (!file.exists || file.text !== wanted[index]) replaceFile(file, wanted[index]!);
-        }
-        return;
-      }
       for (const { path, exists } of found) {
         if (!exists) continue;
         backUp(path);

@@ -158,6 +158,33 @@ test('sixteen at once are enough, and nobody waits for ever', async () => {
   expect((await ask(url, { body: '{}' })).status).not.toBe(429);
 });
 
+test.each([
+  ['the newest clients', { versionNegotiation: { mode: 'auto' } }],
+  ['clients of the generation before', undefined],
+] as const)('what %s cancel is cancelled here, and nothing else', async (_, options) => {
+  const signals: Record<string, AbortSignal> = {};
+  const { url } = await start({
+    callTool(name, _input, { signal }) {
+      signals[name] = signal;
+      return new Promise((done) => {
+        signal.addEventListener('abort', () => done(toResult({ ok: false })));
+      });
+    },
+  });
+  const [client, other] = await Promise.all([connect(url, options), connect(url, options)]);
+  const giveUp = new AbortController();
+  const cancelled = client.callTool(
+    { name: 'listProjects', arguments: {} },
+    { signal: giveUp.signal },
+  );
+  other.callTool({ name: 'getCapabilities', arguments: { workflowId: 'w' } }).catch(() => {});
+  await expect.poll(() => Object.keys(signals)).toHaveLength(2);
+  giveUp.abort();
+  await expect(cancelled).rejects.toThrow();
+  await expect.poll(() => signals.listProjects?.aborted).toBe(true);
+  expect(signals.getCapabilities?.aborted).toBe(false);
+});
+
 test('it starts again after a stop, and says when its port is taken', async () => {
   const { server } = await start();
   const { port } = server.status();

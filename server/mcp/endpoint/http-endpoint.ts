@@ -1,4 +1,4 @@
-import { timingSafeEqual } from 'node:crypto';
+import { randomUUID, timingSafeEqual } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -11,6 +11,7 @@ import {
   isLegacyRequest,
   WebStandardStreamableHTTPServerTransport,
 } from '@modelcontextprotocol/server';
+import { fieldsOf } from '../../../shared/fields.ts';
 import {
   createNewestProtocol,
   createProtocolServer,
@@ -66,6 +67,8 @@ export function createMorlavexMcpServer({
   let listener: Server | undefined;
   let newestProtocol: ReturnType<typeof createNewestProtocol> | undefined;
   let inFlight = 0;
+  /** The answers that are being prepared, by their client's session and the request's id. */
+  const answering = new Map<string, ServerResponse>();
   /** The last start or stop, so that the next one waits for it. */
   let changing: Promise<unknown> = Promise.resolve();
 
@@ -99,7 +102,30 @@ export function createMorlavexMcpServer({
     });
     const body = await readBody(request);
     if (response.writableEnded) return;
+    noteSession(request, response, body);
     await send(await serve(request, body, exchange.signal), response);
+  }
+
+  /**
+   * Older clients keep the connection of a request that they cancel, and say so in another one. Both
+   * name the session that the client was given at its beginning.
+   */
+  function noteSession({ headers }: IncomingMessage, response: ServerResponse, body: unknown) {
+    const { method, id, params } = fieldsOf(body);
+    if (method === 'initialize') response.setHeader('Mcp-Session-Id', randomUUID());
+    const session = headers['mcp-session-id'];
+    if (!session) return;
+    const nameOf = (requestId: unknown) => JSON.stringify([session, requestId]);
+    if (method === 'notifications/cancelled') {
+      // The end of the answer ends the work for it.
+      answering
+        .get(nameOf(fieldsOf(params).requestId))
+        ?.writeHead(202)
+        .end();
+    } else if (id !== undefined) {
+      answering.set(nameOf(id), response);
+      response.once('close', () => answering.delete(nameOf(id)));
+    }
   }
 
   function hasToken({ headers }: IncomingMessage) {
