@@ -62,7 +62,7 @@ interface MenuActionEvent {
  * What the window waits for before it closes; `waitsFor` is undefined when it stays open after all.
  */
 export interface ClosingEvent {
-  waitsFor?: { generations: number; isSaving: boolean };
+  waitsFor?: { generations: number; isWritingFiles: boolean; isSaving: boolean };
 }
 
 /** Settings that the shell reads at start and passes to the page. */

@@ -9,11 +9,13 @@ vi.mock('./dialogs.ts', () => ({ showMessageBox }));
 const [FINISH, CLOSE, STAY] = [0, 1, 2];
 let running: number;
 let isKept: boolean;
+let isWritingFiles: boolean;
 
 beforeEach(() => {
   vi.useFakeTimers();
   running = 0;
   isKept = true;
+  isWritingFiles = false;
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -24,7 +26,12 @@ function openWindow(count = async () => running) {
   const orders = createRunningOrders(count);
   const tellWaiting = vi.fn();
   const hasUnkeptChanges = () => !isKept;
-  const { confirm, keepOpen } = createClosingQuestion({ orders, hasUnkeptChanges, tellWaiting });
+  const { confirm, keepOpen } = createClosingQuestion({
+    orders,
+    isWritingFiles: () => isWritingFiles,
+    hasUnkeptChanges,
+    tellWaiting,
+  });
   const closed = vi.fn();
   /** Whether the window is closed once this time has passed. */
   async function close(afterMs = 100) {
@@ -93,7 +100,11 @@ test('"Finish first" tells what it waits for, and can be taken back', async () =
   orders.follow(new Promise(() => {}));
   showMessageBox.mockResolvedValue({ response: FINISH });
   await close(5000);
-  expect(tellWaiting).toHaveBeenLastCalledWith({ generations: 2, isSaving: false });
+  expect(tellWaiting).toHaveBeenLastCalledWith({
+    generations: 2,
+    isWritingFiles: false,
+    isSaving: false,
+  });
   keepOpen();
   running = 0;
   await vi.advanceTimersByTimeAsync(60_000);
@@ -141,6 +152,19 @@ test('changes that could not be written are asked about, and saved first if that
     }),
   );
   isKept = true;
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(closed).toHaveBeenCalledOnce();
+});
+
+test('files that are being written are asked about, and completed first if that is wanted', async () => {
+  isWritingFiles = true;
+  const { closed, close } = openWindow();
+  showMessageBox.mockResolvedValue({ response: FINISH });
+  expect(await close(60_000)).toBe(false);
+  expect(showMessageBox).toHaveBeenCalledWith(
+    expect.objectContaining({ message: 'Files are still on their way' }),
+  );
+  isWritingFiles = false;
   await vi.advanceTimersByTimeAsync(2000);
   expect(closed).toHaveBeenCalledOnce();
 });

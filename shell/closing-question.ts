@@ -16,6 +16,8 @@ const [FINISH, CLOSE, STAY] = [0, 1, 2];
 interface Surroundings {
   /** The generations that are running. Left out where they go on after the window has closed. */
   orders?: Pick<RunningOrders, 'mayLose' | 'countLosses'>;
+  /** Whether files are being written for the person. Left out where that goes on, too. */
+  isWritingFiles?(): boolean;
   /** Whether the latest changes of the canvas are only in the window, not on the disk yet. */
   hasUnkeptChanges(): boolean;
   /**
@@ -32,6 +34,7 @@ interface Surroundings {
  */
 export function createClosingQuestion({
   orders,
+  isWritingFiles = () => false,
   hasUnkeptChanges,
   tellWaiting = () => {},
 }: Surroundings) {
@@ -41,14 +44,16 @@ export function createClosingQuestion({
 
   const findLosses = async () => ({
     generations: (await orders?.countLosses()) ?? 0,
+    isWritingFiles: isWritingFiles(),
     isSaving: hasUnkeptChanges(),
   });
 
-  async function ask({ generations, isSaving }: Losses) {
+  async function ask(found: Losses) {
     isAsking = true;
     const losses = [
-      ...(generations > 0 ? [describeGenerations(generations)] : []),
-      ...(isSaving ? [UNKEPT_CHANGES] : []),
+      ...(found.generations > 0 ? [describeGenerations(found.generations)] : []),
+      ...(found.isWritingFiles ? [UNFINISHED_FILES] : []),
+      ...(found.isSaving ? [UNKEPT_CHANGES] : []),
     ];
     const { response } = await showMessageBox({
       type: 'question',
@@ -80,7 +85,7 @@ export function createClosingQuestion({
   }
 
   function confirm(event: { preventDefault(): void }, closeAgain: () => void) {
-    if (mayClose || !(orders?.mayLose() || hasUnkeptChanges())) return;
+    if (mayClose || !(orders?.mayLose() || isWritingFiles() || hasUnkeptChanges())) return;
     event.preventDefault();
     if (isAsking) return;
     // Closing once more while the window still waits asks the question once more.
@@ -107,7 +112,8 @@ export function createClosingQuestion({
 
 type Losses = NonNullable<ClosingEvent['waitsFor']>;
 
-const isNothing = ({ generations, isSaving }: Losses) => generations === 0 && !isSaving;
+const isNothing = ({ generations, isWritingFiles, isSaving }: Losses) =>
+  generations === 0 && !isWritingFiles && !isSaving;
 
 interface Loss {
   message: string;
@@ -115,6 +121,12 @@ interface Loss {
   /** The label of the button that waits until nothing would be lost. */
   finish: string;
 }
+
+const UNFINISHED_FILES: Loss = {
+  message: 'Files are still on their way',
+  detail: 'If you close now, those that are not complete will be missing.',
+  finish: 'Save first, then close',
+};
 
 const UNKEPT_CHANGES: Loss = {
   message: 'Your latest changes are not saved',

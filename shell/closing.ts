@@ -3,25 +3,27 @@ import { type ClosingEvent, channels } from '../shared/page-bridge.ts';
 import { createClosingQuestion } from './closing-question.ts';
 import type { PageAddress } from './page-address.ts';
 import { pushToPage } from './page-events.ts';
+import type { passOnRequests } from './page-requests.ts';
 import type { RunningOrders } from './running-orders.ts';
 
-interface Surroundings {
+interface Surroundings extends ReturnType<typeof passOnRequests> {
   page: PageAddress;
   orders: RunningOrders;
-  /**
-   * Whether a request of the page, such as a save, is still being answered. Generations are not counted.
-   */
-  hasOpenRequests(): boolean;
 }
 
 /** Asks before the application or its window closes, if something would be lost by it. */
-export function createClosing({ page, orders, hasOpenRequests }: Surroundings) {
+export function createClosing({ page, orders, hasOpenRequests, isWritingFiles }: Surroundings) {
   let isCanvasKept = true;
   const hasUnkeptChanges = () => !isCanvasKept;
   const forgetCanvas = () => {
     isCanvasKept = true;
   };
-  const ofApplication = createClosingQuestion({ orders, hasUnkeptChanges, tellWaiting });
+  const ofApplication = createClosingQuestion({
+    orders,
+    isWritingFiles,
+    hasUnkeptChanges,
+    tellWaiting,
+  });
   let ofWindow = ofApplication;
 
   ipcMain.on(channels.kept, (event, isKept: boolean) => {
@@ -57,8 +59,8 @@ export function createClosing({ page, orders, hasOpenRequests }: Surroundings) {
     },
 
     watchWindow(window: BrowserWindow) {
-      // On macOS the application, and its generations, go on without a window. Each window has a question of
-      // its own, since one that was answered isn't asked again.
+      // On macOS the application, with its generations and downloads, goes on without a window. Each window has
+      // a question of its own, since one that was answered isn't asked again.
       if (process.platform === 'darwin') {
         ofWindow = createClosingQuestion({ hasUnkeptChanges, tellWaiting });
       }

@@ -25,7 +25,20 @@ function onWindow<Options, Answer>(show: Show<Options, Answer>, options: Options
 
 export const showMessageBox = (options: MessageBoxOptions) =>
   onWindow(dialog.showMessageBox.bind(dialog), options);
+
+let openFileDialogs = 0;
+
+/** Whether the person is choosing files or folders, or a name for one. */
+export const isChoosingFiles = () => openFileDialogs > 0;
+
+function whileChoosing<Answer>(answer: Promise<Answer>) {
+  openFileDialogs += 1;
+  return answer.finally(() => {
+    openFileDialogs -= 1;
+  });
+}
+
 export const showOpenDialog = (options: OpenDialogOptions) =>
-  onWindow(dialog.showOpenDialog.bind(dialog), options);
+  whileChoosing(onWindow(dialog.showOpenDialog.bind(dialog), options));
 export const showSaveDialog = (options: SaveDialogOptions) =>
-  onWindow(dialog.showSaveDialog.bind(dialog), options);
+  whileChoosing(onWindow(dialog.showSaveDialog.bind(dialog), options));

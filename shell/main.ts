@@ -159,8 +159,8 @@ function start() {
       pageDir: join(applicationFolder, 'dist'),
       findPreview: messages.findPreview,
     });
-    const hasOpenRequests = passOnRequests(page, messages, orders);
-    closing = createClosing({ page, orders, hasOpenRequests });
+    const requests = passOnRequests(page, messages, orders);
+    closing = createClosing({ page, orders, ...requests });
     openMainWindow();
     startUpdateChecks();
     if (unusable) {

@@ -3,35 +3,38 @@ import { deliveryOf } from '../shared/contracts/index.ts';
 import type { IpcErrorRecord } from '../shared/envelope.ts';
 import { type FailureDetails, messageOf } from '../shared/failure.ts';
 import { channels, type PassedRequest } from '../shared/page-bridge.ts';
+import { isChoosingFiles } from './dialogs.ts';
 import type { MessageProcess } from './message-process.ts';
 import type { PageAddress } from './page-address.ts';
 import type { RunningOrders } from './running-orders.ts';
 
-/**
- * Passes the page's requests on, and never opens them: a large project would hold up the mouse.
- * The function returned says whether something is being done for the page, generations aside.
- */
+/** Passes the page's requests on, and never opens them: a large project would hold up the mouse. */
 export function passOnRequests(
   page: PageAddress,
   { request }: Pick<MessageProcess, 'request'>,
   orders: Pick<RunningOrders, 'follow'>,
 ) {
-  let unanswered = 0;
+  const unanswered = new Set<PassedRequest>();
 
-  ipcMain.handle(channels.request, async (event, { name, mayRepeat, payload }: PassedRequest) => {
+  ipcMain.handle(channels.request, async (event, passed: PassedRequest) => {
     if (!page.isSenderOf(event)) throw new Error('Only the page itself may ask the shell');
+    const { name, mayRepeat, payload } = passed;
     const answer = request(name, payload, mayRepeat).catch((error) => refusal(name, error));
     if (deliveryOf(name)?.isPaidOrder) {
       orders.follow(answer);
       return answer;
     }
-    unanswered += 1;
-    return answer.finally(() => {
-      unanswered -= 1;
-    });
+    unanswered.add(passed);
+    return answer.finally(() => unanswered.delete(passed));
   });
 
-  return () => unanswered > 0;
+  return {
+    /** Whether something is being done for the page, generations aside. */
+    hasOpenRequests: () => unanswered.size > 0,
+    /** Whether files are being written for the person, such as downloads. */
+    isWritingFiles: () =>
+      !isChoosingFiles() && [...unanswered].some(({ name }) => deliveryOf(name)?.writesFiles),
+  };
 }
 
 function refusal(channel: string, error: unknown) {

@@ -200,14 +200,29 @@ test('pictures are combined into a stack and split again', async () => {
   );
 });
 
-test('a browser gets all pictures of a selection in one archive', async () => {
+/** Whether the browser would ask before the page is left. */
+const isLeavingAsked = () =>
+  page.evaluate('!dispatchEvent(new Event("beforeunload", { cancelable: true }))');
+
+test('a browser gets all pictures of a selection in one archive, and asks before that is cut off', async () => {
   await page.evaluate('delete window.showSaveFilePicker; window.showSaveFilePicker = undefined');
   await select(...sources);
   await page.mouse.click(220, 120, { button: 'right' });
   const download = page.waitForEvent('download');
+  const sent = Promise.withResolvers<void>();
+  await page.route('**', async (route) => {
+    if (route.request().resourceType() === 'fetch') await sent.promise;
+    await route.continue();
+  });
+  const asked = page.waitForRequest((request) => request.resourceType() === 'fetch');
   await choose('save-selected-to-device');
+  await asked;
+  expect(await isLeavingAsked()).toBe(true);
+  sent.resolve();
   const archive = await (await download).path();
   const names = Object.keys(unzipSync(readFileSync(archive)));
   expect(names).toHaveLength(3);
   expect(names[0]).toMatch(/^01 The festival from the water.*_source-1\.png$/);
+  expect(await isLeavingAsked()).toBe(false);
+  await page.unroute('**');
 });

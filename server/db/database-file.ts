@@ -2,7 +2,7 @@ import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { messageOf } from '../../shared/failure.ts';
-import { fileStamp } from '../utils/files.ts';
+import { fileStamp, moveFile } from '../utils/files.ts';
 import { tellUser } from '../utils/tell-user.ts';
 import { rescueRows } from './rescue-rows.ts';
 
@@ -26,7 +26,9 @@ export function openWithRecovery(path: string, backupsDir: string): DatabaseSync
     console.error(`[Database] ${path} is damaged (${messageOf(error)}). A copy is kept: ${copy}`);
   }
   removeLog(path);
-  copyFileSync(copy, path);
+  const restored = `${path}.tmp`;
+  copyFileSync(copy, restored);
+  moveFile(restored, path);
   try {
     return openChecked(path);
   } catch (error) {

@@ -1,3 +1,4 @@
+import { dirname } from 'node:path';
 import { Failure } from '../../shared/failure.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
 import {
@@ -21,7 +22,7 @@ interface Dependencies {
     | 'checkForUpdates'
     | 'installUpdate'
   >;
-  mediaSources: Pick<MediaSources, 'readSourceBuffer' | 'writeSourceToFile'>;
+  mediaSources: Pick<MediaSources, 'readSourceBuffer' | 'saveSource'>;
   platform?: NodeJS.Platform;
 }
 
@@ -40,7 +41,7 @@ export function createDesktopHandlers({
         properties: ['createDirectory', 'showOverwriteConfirmation'],
       });
       if (canceled || !filePath) return { success: false, canceled: true };
-      await mediaSources.writeSourceToFile(sourceUrl, filePath);
+      await mediaSources.saveSource(sourceUrl, dirname(filePath), () => filePath);
       return { success: true, filePath };
     },
 
@@ -54,9 +55,8 @@ export function createDesktopHandlers({
       if (canceled || !directory) return { success: false, canceled: true };
       const savedFiles: string[] = [];
       for (const { sourceUrl, defaultFilename } of items) {
-        const path = getUniqueTargetPath(directory, defaultFilename);
-        await mediaSources.writeSourceToFile(sourceUrl, path);
-        savedFiles.push(path);
+        const findName = () => getUniqueTargetPath(directory, defaultFilename);
+        savedFiles.push(await mediaSources.saveSource(sourceUrl, directory, findName));
       }
       return { success: true, directory, savedFiles };
     },

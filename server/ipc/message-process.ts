@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { deliveryOf } from '../../shared/contracts/index.ts';
 import type { ManagedMediaOptions } from '../../shared/managed-media/morlavex-managed-media.ts';
 import { keepSecretsOutOfLog } from '../utils/secret-free-log.ts';
+import { removeUnfinishedFiles } from '../utils/whole-file.ts';
 import { openChannel } from './channel.ts';
 import { createSessionHolder } from './held-session.ts';
 import { createImageTools } from './image-tools/index.ts';
@@ -54,6 +55,7 @@ export async function answerMessages(
   };
   async function finish() {
     await Promise.race([Promise.all([...underWay, outsideAgents.stop()]), pause(LAST_WORK_MS)]);
+    removeUnfinishedFiles();
     // The shell then ends this process with a signal, after which Node would save nothing.
     flushCompileCache();
   }

@@ -78,7 +78,7 @@ export function moveFile(from: string, to: string) {
  * Renames a file and repeats that for a while on Windows, which refuses to replace a file while a
  * virus scanner has it open.
  */
-function moveOver(temporary: string, path: string) {
+export function moveOver(temporary: string, path: string) {
   for (let attempt = 1; ; attempt += 1) {
     try {
       return renameSync(temporary, path);

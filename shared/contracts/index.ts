@@ -8,6 +8,7 @@ import { linkRequests } from './links.ts';
 import { mcpRequests } from './mcp.ts';
 import { mediaToolRequests } from './media-tools.ts';
 import { projectRequests } from './projects.ts';
+import type { Delivery } from './request.ts';
 import { shellRequests } from './shell.ts';
 
 /** All requests that the page may send. */
@@ -28,7 +29,7 @@ export const requests = {
 export type RequestName = keyof typeof requests;
 
 /** Undefined when there is no request of that name. */
-export const deliveryOf = (name: string) =>
+export const deliveryOf = (name: string): Delivery | undefined =>
   Object.hasOwn(requests, name) ? requests[name as RequestName].delivery : undefined;
 
 /** Whether this request may be sent again when its answer is lost. */

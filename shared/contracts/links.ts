@@ -1,6 +1,13 @@
 import type { CookieBrowserList, LinkImportResult } from '../link-downloads.ts';
 import type { LinkPreview } from '../link-preview.ts';
-import { noFields, once, type RequestContracts, repeatable, typed } from './request.ts';
+import {
+  noFields,
+  once,
+  type RequestContracts,
+  repeatable,
+  typed,
+  writingFiles,
+} from './request.ts';
 
 export const linkRequests = {
   'link-preview': {
@@ -16,7 +23,7 @@ export const linkRequests = {
         prompt: text.optional(),
       }),
     answer: typed<LinkImportResult>(),
-    delivery: { mayRepeat: false, isPaidOrder: false, isAwaitedAtEnd: false },
+    delivery: { ...writingFiles, isAwaitedAtEnd: false },
   },
   'cancel-link-import': {
     payload: ({ fields, filledText }) => fields({ nodeId: filledText }),

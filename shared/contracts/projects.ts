@@ -17,6 +17,7 @@ import {
   type RequestContracts,
   repeatable,
   typed,
+  writingFiles,
 } from './request.ts';
 
 const oneWorkflow = ({ fields, filledText }: Kinds) => fields({ workflowId: filledText });
@@ -133,6 +134,6 @@ export const projectRequests = {
   'upload-documents': {
     payload: ({ fields, filledText }) => fields({ workflowId: filledText.max(128) }),
     answer: typed<UploadedDocuments>(),
-    delivery: once,
+    delivery: writingFiles,
   },
 } satisfies RequestContracts;

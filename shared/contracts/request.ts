@@ -29,6 +29,8 @@ export interface Delivery {
   isPaidOrder: boolean;
   /** Whether the process that answers the request finishes it before exiting. */
   isAwaitedAtEnd: boolean;
+  /** Whether the request writes files, which may take minutes, so that the shell asks before closing. */
+  writesFiles?: boolean;
 }
 
 /** For requests that can be sent twice without harm. */
@@ -36,6 +38,9 @@ export const repeatable: Delivery = { mayRepeat: true, isPaidOrder: false, isAwa
 
 /** For requests that would be done twice if they were sent twice. */
 export const once: Delivery = { mayRepeat: false, isPaidOrder: false, isAwaitedAtEnd: true };
+
+/** For requests that write the person's files. */
+export const writingFiles: Delivery = { ...once, writesFiles: true };
 
 /** Gives an entry the type of its answer. */
 export const typed = <Answer>() => undefined as Answer;

@@ -7,6 +7,7 @@ import {
   type RequestContracts,
   repeatable,
   typed,
+  writingFiles,
 } from './request.ts';
 
 /** The account that signs in automatically during development. */
@@ -85,11 +86,11 @@ export const shellRequests = {
   'save-media-to-device': {
     payload: savedMedia,
     answer: typed<Cancelled | { success: true; filePath: string }>(),
-    delivery: once,
+    delivery: writingFiles,
   },
   'save-all-media-to-device': {
     payload: (kinds) => kinds.fields({ items: kinds.z.array(savedMedia(kinds)).min(1).max(100) }),
     answer: typed<Cancelled | { success: true; directory: string; savedFiles: string[] }>(),
-    delivery: once,
+    delivery: writingFiles,
   },
 } satisfies RequestContracts;

@@ -39,10 +39,14 @@ export function ClosingNotice() {
   );
 }
 
-function describe({ generations, isSaving }: NonNullable<ClosingEvent['waitsFor']>, next: number) {
+function describe(
+  { generations, isWritingFiles, isSaving }: NonNullable<ClosingEvent['waitsFor']>,
+  next: number,
+) {
   const pictures = generations > 0 ? generations + next : 0;
   const conditions = [
     pictures > 0 && `${countWithNoun(pictures, 'generation is', 'generations are')} done`,
+    isWritingFiles && 'your files are saved',
     isSaving && 'your latest changes are saved',
   ].filter(Boolean);
   return conditions.length > 0 ? `Closes when ${conditions.join(' and ')}` : 'Closes in a moment';

@@ -38,9 +38,9 @@ test.each([
   ['data:text/plain,hello%20world,%C3%A9', 'hello world,é'],
   ['data:text/plain;base64,aGk=', 'hi'],
 ])('reads and writes %s', async (source, content) => {
-  const { readSourceBuffer, writeSourceToFile } = sources();
+  const { readSourceBuffer, saveSource } = sources();
   expect(String(await readSourceBuffer(source))).toBe(content);
-  await writeSourceToFile(source, inRoot('saved/out'));
+  await saveSource(source, inRoot('saved'), () => inRoot('saved/out'));
   expect(readFileSync(inRoot('saved/out'), 'utf8')).toBe(content);
 });
 
@@ -81,17 +81,16 @@ test('downloads from the web only, and writes nothing when that fails', async ()
   await using service = await startLocalService(({ path }) =>
     path === '/a.png' ? { body: 'web' } : { status: 404, body: 'gone' },
   );
-  const { writeSourceToFile } = sources();
-  await expect(writeSourceToFile(`${service.url}/a.png`, inRoot('saved/local'))).rejects.toThrow();
+  const save = (address: string, name: string) =>
+    sources().saveSource(address, inRoot('saved'), () => inRoot(`saved/${name}`));
+  const before = readdirSync(inRoot('saved'));
+  await expect(save(`${service.url}/a.png`, 'local')).rejects.toThrow();
   vi.stubEnv('MORLAVEX_SANDBOX_URL', service.url);
   onTestFinished(() => void vi.unstubAllEnvs());
-  await writeSourceToFile(`${service.url}/a.png`, inRoot('saved/web.png'));
+  await save(`${service.url}/a.png`, 'web.png');
   expect(readFileSync(inRoot('saved/web.png'), 'utf8')).toBe('web');
-  await expect(writeSourceToFile(service.url, inRoot('saved/gone.png'))).rejects.toThrow(
-    'Failed to download media: HTTP 404',
-  );
-  expect(readdirSync(inRoot('saved'))).not.toContain('gone.png');
-  expect(readdirSync(inRoot('saved'))).not.toContain('local');
+  await expect(save(service.url, 'gone.png')).rejects.toThrow('Failed to download media: HTTP 404');
+  expect(readdirSync(inRoot('saved'))).toEqual([...before, 'web.png'].sort());
 });
 
 test('finds a safe and free name', () => {

@@ -5,6 +5,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { boundedResponse } from '../../utils/bounded-response.ts';
 import { readDataUrl } from '../../utils/data-url.ts';
 import { fetchPublicly } from '../../utils/public-fetch.ts';
+import { writeWholeFile } from '../../utils/whole-file.ts';
 import { requireLibraryMedia } from './library-media.ts';
 
 /** The size limit for a download, which is kept in memory until it is written. */
@@ -29,10 +30,12 @@ export function createMediaSources(libraryDir: string) {
       return file ? readFile(file) : readOutsideSource(source);
     },
 
-    async writeSourceToFile(source: string, target: string) {
+    /** Saves the source in a folder, under the path that `choosePath` returns when it is complete. */
+    async saveSource(source: string, folder: string, choosePath: () => string) {
       const file = await resolveLibrarySourcePath(source);
-      if (file) await copyFile(file, target);
-      else await writeFile(target, await readOutsideSource(source));
+      const fill = async (temporary: string) =>
+        file ? copyFile(file, temporary) : writeFile(temporary, await readOutsideSource(source));
+      return writeWholeFile(folder, fill, choosePath);
     },
   };
 }

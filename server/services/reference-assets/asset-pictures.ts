@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import { readDataUrl, splitDataUrl } from '../../utils/data-url.ts';
-import { makeFolder } from '../../utils/files.ts';
+import { makeFolder, writeFileAtomic } from '../../utils/files.ts';
 import { randomToken, resolveLibraryFilePath } from '../library/library-paths.ts';
 import { UNFINISHED } from '../library/library-sidecar.ts';
 import { IMAGE_URL } from '../library/library-store.ts';
@@ -42,7 +42,7 @@ export async function saveGeneratedAssetBuffer(
 ) {
   const filename = makeAssetFileName(asset.name, slot, '.png');
   const path = join(await folderOf(libraryAssetsDir, asset), filename);
-  await writeFile(path, png, { flush: true });
+  writeFileAtomic(path, png);
   return buildAssetPublicUrl(asset, filename);
 }
 

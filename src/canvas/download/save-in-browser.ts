@@ -22,8 +22,21 @@ declare global {
   }
 }
 
-export const saveInBrowser = ([item, ...others]: readonly DownloadItem[]) =>
-  item && others.length === 0 ? saveOne(item) : saveArchive(item ? [item, ...others] : []);
+let running = 0;
+// The browser asks before the page is left, since nothing would be saved then.
+window.addEventListener('beforeunload', (event) => {
+  if (running > 0) event.preventDefault();
+});
+
+export async function saveInBrowser(items: readonly DownloadItem[]) {
+  const [item, ...others] = items;
+  running += 1;
+  try {
+    await (item && others.length === 0 ? saveOne(item) : saveArchive(items));
+  } finally {
+    running -= 1;
+  }
+}
 
 const isCancelled = (error: unknown) =>
   error instanceof DOMException && error.name === 'AbortError';
