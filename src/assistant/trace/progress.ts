@@ -9,6 +9,8 @@ export interface ProgressTask {
   id: string;
   text: string;
   status: 'pending' | 'running' | 'completed' | 'skipped' | 'error';
+  /** For the line of the canvas tools: whether one of them has changed the canvas so far. */
+  hasChangedCanvas?: boolean;
 }
 
 type Tasks = readonly ProgressTask[];
@@ -20,11 +22,27 @@ export function upsertProgressTask(tasks: Tasks, task: ProgressTask): Tasks {
     : [...tasks, task];
 }
 
-export function toolResultProgressTask(result: AgentToolResult): ProgressTask {
+function toolResultProgressTask(result: AgentToolResult): ProgressTask {
   if (isUserRejectedResult(result)) return task('tools', 'Tool skipped by user', 'skipped');
-  return result.ok === false
-    ? task('tools', 'Canvas change failed', 'error')
-    : task('tools', 'Canvas updated', 'completed');
+  if (result.ok === false) return task('tools', 'Canvas change failed', 'error');
+  if (result.toolName === 'readImageNodes') return task('tools', 'Images reviewed', 'completed');
+  if (result.toolName === 'queueNodes' && result.queuedNodeIds?.length === 0) {
+    return task('tools', 'Nothing was left to generate', 'skipped');
+  }
+  return { ...task('tools', 'Canvas updated', 'completed'), hasChangedCanvas: true };
+}
+
+/** The last lines of an answer. Whatever the assistant says, only its calls show what it has done. */
+function endingLines(tasks: Tasks): ProgressTask[] {
+  const lineOf = (wanted: string) => tasks.find(({ id }) => id === wanted);
+  const hasFailed = ['tools', 'generation'].some((id) => lineOf(id)?.status === 'error');
+  const outcome = hasFailed
+    ? task('model', 'Some steps failed', 'error')
+    : task('model', 'Canvas work complete', 'completed');
+  return [
+    lineOf('tools')?.hasChangedCanvas ? outcome : task('model', 'Canvas unchanged', 'skipped'),
+    task('response', hasFailed ? 'Response written' : 'Done', 'completed'),
+  ];
 }
 
 const task = (id: string, text: string, status: ProgressTask['status']) => ({ id, text, status });
@@ -76,7 +94,7 @@ function linesOf(
     case 'assistant_delta':
       return [task('response', 'Writing response', 'running')];
     case 'tool_call':
-      return [task('model', 'Working on the canvas', 'completed')];
+      return event.frontendExecuted ? [task('model', 'Working on the canvas', 'completed')] : [];
     case 'tool_result':
       // Reading a skill or a picture changes no canvas.
       return event.result.ok && SERVER_EXECUTED_TOOLS.has(event.toolName)
@@ -88,13 +106,11 @@ function linesOf(
       return [task('generation', event.detail || 'Waiting for generated media', 'running')];
     case 'generation_observed': {
       const text = isReplay ? 'Waiting for generated media' : 'Generation settled';
-      return [task('generation', event.detail || text, 'completed')];
+      const status = lookUp(GENERATION_ENDINGS, event.status) ?? 'skipped';
+      return [task('generation', event.detail || text, status)];
     }
     case 'run_completed':
-      return [
-        task('model', 'Canvas work complete', 'completed'),
-        task('response', 'Done', 'completed'),
-      ];
+      return endingLines(tasks);
     case 'run_cancelled':
       return [...stoppedLines(tasks, STOPPED_WAIT), task('model', 'Run cancelled', 'error')];
     case 'run_error': {
@@ -106,6 +122,8 @@ function linesOf(
       return [];
   }
 }
+
+const GENERATION_ENDINGS = { succeeded: 'completed', failed: 'error' } as const;
 
 const STOPPED_WAIT = { generation: 'Agent generation wait stopped' };
 

@@ -48,15 +48,57 @@ const result = (toolCallId: string, toolName: string, fields: object) =>
     result: { ok: true, toolCallId, toolName, ...fields },
   }) as NewRunEvent;
 
+const ended = { type: 'run_completed', status: 'completed' } as const;
+
 test('a short run replays to three lines', () => {
-  const ended = { type: 'run_completed', status: 'completed' } as const;
   const { tasks, toolCards } = replayRunEvents(run({ events: events(started, ended) }));
   expect(tasks.map(({ id, text, status }) => [id, text, status])).toEqual([
     ['start', 'Run started with Free', 'completed'],
-    ['model', 'Canvas work complete', 'completed'],
+    ['model', 'Canvas unchanged', 'skipped'],
     ['response', 'Done', 'completed'],
   ]);
   expect(toolCards).toEqual([]);
+});
+
+const failed = { ok: false, error: 'No such node' };
+test.each([
+  ['a change', [result('1', 'createNodes', {})], ['Canvas work complete', 'Done']],
+  ['a mere claim', [], ['– Canvas unchanged', 'Done']],
+  [
+    'a change that failed',
+    [result('1', 'queueNodes', failed)],
+    ['– Canvas unchanged', 'Response written'],
+  ],
+  [
+    'a change and one that failed',
+    [result('1', 'createNodes', {}), result('2', 'connectNodes', failed)],
+    ['× Some steps failed', 'Response written'],
+  ],
+  ['a look at pictures', [result('1', 'readImageNodes', {})], ['– Canvas unchanged', 'Done']],
+  [
+    'an order for nothing',
+    [result('1', 'queueNodes', { queuedNodeIds: [] })],
+    ['– Canvas unchanged', 'Done'],
+  ],
+  [
+    'a generation that failed',
+    [
+      result('1', 'queueNodes', { queuedNodeIds: ['boat'] }),
+      { type: 'generation_observed', status: 'failed', detail: 'It failed' } as NewRunEvent,
+    ],
+    ['× Some steps failed', '× It failed', 'Response written'],
+  ],
+])('after %s, ticks stand only for what has happened', (_, done, told) => {
+  const all = events(started, ...done, ended);
+  const live = all.reduce(followProgress, []);
+  const { tasks } = replayRunEvents(run({ events: all }));
+  const marks: Partial<Record<ProgressTask['status'], string>> = { skipped: '– ', error: '× ' };
+  for (const lines of [live, tasks]) {
+    const seen = lines
+      .filter(({ id }) => id !== 'start' && id !== 'tools')
+      .map(({ status, text }) => (marks[status] ?? '') + text);
+    expect(seen.sort()).toEqual(told.toSorted());
+  }
 });
 
 test('each step thinks in a paragraph of its own', () => {
