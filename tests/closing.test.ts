@@ -24,7 +24,10 @@ async function closeAndAnswer(loss: string, button: string) {
   await window.close({ runBeforeUnload: true });
   const dialog = await question;
   await dialog.getByText(loss).waitFor();
+  // While the question is still open, the next press would ask nothing.
+  const isClosed = dialog.waitForEvent('close');
   await dialog.getByRole('button', { name: button }).click();
+  await isClosed;
 }
 
 test('who closes over a picture that is being made can finish it first', async () => {

@@ -14,6 +14,7 @@ import { createLibraryFolders, mediaFoldersOf } from '../server/services/library
 import { PNG } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { mountSmallDisk } from './kit/full-disk.ts';
+import { holdAnswers } from './kit/hold-answers.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 const INTERACT = 'POST /gemini/v1beta/interactions';
@@ -179,10 +180,11 @@ test('what can not be kept is not ordered, and what was paid for is there at the
   expect(await sandbox.requests()).toEqual([]);
 
   rmSync(list);
-  await sandbox.addFault(INTERACT, { delayMs: 500, times: 1 });
+  const letAnswer = await holdAnswers(sandbox, INTERACT);
   const answer = ask('POST', '/library', order);
   await expect.poll(async () => (await sandbox.requests(WORDS)).length).toBe(1);
   writeFileSync(list, 'nonsense');
+  await letAnswer();
   expect((await answer).status).toBe(500);
   rmSync(list);
   const { asset } = (await ask('POST', '/library', order)).body;

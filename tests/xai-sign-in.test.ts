@@ -12,6 +12,7 @@ import { createGenerationBench } from '../server/testing/generation-bench.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { startLocalService } from '../shared/testing/local-service.ts';
 import { startBackend } from './kit/backend.ts';
+import { holdAnswers } from './kit/hold-answers.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 const TOKEN = 'POST /xai/auth/token';
@@ -129,10 +130,11 @@ test('only xAI can end a sign-in: whoever else calls is answered, and it waits o
 test('an account that signs out during the exchange stays signed out', async () => {
   const { authUrl } = await startXaiOAuthLogin();
   const before = (await sandbox.requests(TOKEN)).length;
-  await sandbox.addFault(TOKEN, { delayMs: 300 });
+  const letAnswer = await holdAnswers(sandbox, TOKEN);
   const answer = answerInBrowser(authUrl);
   await expect.poll(() => sandbox.requests(TOKEN)).toHaveLength(before + 1);
   disconnectXaiOAuth();
+  await letAnswer();
   expect((await answer).status).toBe(400);
   expect(() => stored()).toThrow('ENOENT');
 });
@@ -158,9 +160,12 @@ test('an expired token is refreshed once for all, and the refresh token stays', 
 test('a refresh that ends after the sign-out stores nothing', async () => {
   await signIn();
   letAccessExpire();
-  await sandbox.addFault(TOKEN, { delayMs: 300 });
+  const before = (await sandbox.requests(TOKEN)).length;
+  const letAnswer = await holdAnswers(sandbox, TOKEN);
   const credential = getXaiOAuthCredential();
+  await expect.poll(() => sandbox.requests(TOKEN)).toHaveLength(before + 1);
   disconnectXaiOAuth();
+  await letAnswer();
   expect(await credential).toBeUndefined();
   expect(() => stored()).toThrow('ENOENT');
 });

@@ -6,13 +6,15 @@ test('what arrives together is told without a pause, so that the window draws it
   const events = Array.from({ length: 3 }, (_, id) => `id: ${id}\ndata: word\n\n`);
   vi.stubGlobal('window', {});
   vi.stubGlobal('fetch', async () => new Response(events.join('')));
+  const end = Promise.withResolvers<void>();
   const close = openLocalBackendEventSource('/events', {
     onEvent({ id }) {
       told.push(id);
       queueMicrotask(() => told.push('drawn'));
     },
+    onReconnecting: end.resolve,
   });
-  await expect.poll(() => told.length).toBe(6);
+  await end.promise;
   close();
   vi.unstubAllGlobals();
   expect(told.slice(0, 3)).toEqual(['0', '1', '2']);

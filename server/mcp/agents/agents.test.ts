@@ -290,6 +290,8 @@ test('a profile can’t lead out of the home folder', () => {
 test.runIf(process.getuid?.() !== 0)('a file that can’t be written says so', () => {
   const { manager, path } = openHome({ '.cursor/mcp.json': '{}' });
   chmodSync(path('.cursor'), 0o500);
+  // A folder that can't be written can't be removed either.
+  onTestFinished(() => chmodSync(path('.cursor'), 0o700));
   expect(() => manager.set('cursor', true, connection)).toThrow('EACCES');
 });
 

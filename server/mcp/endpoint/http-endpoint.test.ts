@@ -1,6 +1,6 @@
 import { request } from 'node:http';
 import { Client, StreamableHTTPClientTransport } from '@modelcontextprotocol/client';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createMorlavexMcpServer, type McpServerOptions } from './http-endpoint.ts';
 import { getMorlavexMcpTools } from './tool-catalogue.ts';
 import { toResult } from './tool-result.ts';
@@ -141,9 +141,10 @@ test('whoever sends far too much reads that it was too much', async () => {
 });
 
 test('sixteen at once are enough, and nobody waits for ever', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   const signals: AbortSignal[] = [];
   const { url } = await start({
-    requestTimeoutMs: 600,
     callTool(_name, _input, { signal }) {
       signals.push(signal);
       return new Promise(() => {});
@@ -152,6 +153,7 @@ test('sixteen at once are enough, and nobody waits for ever', async () => {
   const waiting = Array.from({ length: 16 }, () => ask(url));
   await expect.poll(() => signals.length).toBe(16);
   expect(await ask(url)).toMatchObject({ status: 429, connection: 'close' });
+  vi.advanceTimersByTime(120_000);
   const statuses = (await Promise.all(waiting)).map(({ status }) => status);
   expect(new Set(statuses)).toEqual(new Set([504]));
   await expect.poll(() => signals.every(({ aborted }) => aborted)).toBe(true);

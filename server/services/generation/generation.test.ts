@@ -329,8 +329,14 @@ test('an order that is given up while its inputs are read stays here', async () 
   const { bench, service, generate } = setUp();
   const send = vi.fn(async () => picture('a'));
   bench.images.mockImplementation((order) => paidRequest('Fal', send, order));
+  const { saveGenerationJob } = bench.jobs;
+  const isSaved = Promise.withResolvers<void>();
+  vi.spyOn(bench.jobs, 'saveGenerationJob').mockImplementationOnce((job) => {
+    isSaved.resolve();
+    return saveGenerationJob(job);
+  });
   const ordered = generate({ ...request, imageBase64: [PNG] });
-  await expect.poll(() => bench.jobs.getGenerationJob('job')).toBeDefined();
+  await isSaved.promise;
   await bench.call(service.cancelGenerationHandler, { body: { ...node, jobId: 'job' } });
   expect(await ordered).toMatchObject({ body: { error: 'Generation cancelled' } });
   expect(send).not.toHaveBeenCalled();
