@@ -127,6 +127,23 @@ test('what the person has generated since an agent read it is ordered again only
   expect(await call('queueNodes', both)).toMatchObject({ queuedNodeIds: ['a', 'b'] });
 });
 
+test('a card on which the person is writing is deleted only with their consent', async () => {
+  const { call, here, write, canvas } = await openWithAgent([makeNode('a'), makeNode('b')]);
+  write('a');
+  const targets = [{ nodeId: 'a' }, { nodeId: 'b' }];
+  expect(await call('deleteNodes', { targets })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('writing'),
+  });
+  expect(canvas.getState().nodes).toHaveLength(2);
+  await call('deleteNodes', { targets: [{ nodeId: 'b' }] });
+  expect(canvas.getState().nodes.map(({ id }) => id)).toEqual(['a']);
+  const asked = { a: {} } as never;
+  expect(await call('deleteNodes', { targets: [targets[0]] }, { ...here(), asked })).toMatchObject({
+    ok: true,
+  });
+});
+
 test('what the person is still typing is not ordered, neither for its own node nor for others', async () => {
   const { call, write, provider } = await openWithAgent([
     makeNode('text', 'Text', { prompt: 'A fox in the sn' }),

@@ -55,10 +55,12 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     }
     // The person has just allowed the call, and sees these nodes as they are now.
     if (asking.asked) known.note(findTargets(wanted).map(({ id }) => id));
+    const writtenId = dependencies.findWrittenNodeId();
+    if (wanted.type === 'deleteNodes' && !asking.asked && writtenId) {
+      if (findTargets(wanted).some(({ id }) => id === writtenId)) return refuse(NODE_IS_WRITTEN);
+    }
     const { operation, reasons } = keepPersonsPrompts(wanted, (nodeId) =>
-      nodeId === dependencies.findWrittenNodeId()
-        ? PROMPT_IS_TYPED
-        : known.describeNewerPrompt(nodeId, callId),
+      nodeId === writtenId ? PROMPT_IS_TYPED : known.describeNewerPrompt(nodeId, callId),
     );
     const message = reasons.join(' ');
     if (message && 'updates' in operation && operation.updates.length === 0) {
@@ -190,6 +192,9 @@ const isSettled = (operation: CanvasOperation) =>
 
 const ALREADY_DONE =
   'nothing was left to do: the person has done it already, or has removed these nodes';
+
+const NODE_IS_WRITTEN =
+  'The person is writing on one of these nodes right now, so nothing was deleted.';
 
 const PROMPT_IS_TYPED =
   'The person is typing the prompt of one of these nodes right now, so it was left to them.';

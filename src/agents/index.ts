@@ -57,12 +57,20 @@ document.addEventListener(
   { capture: true },
 );
 
+const hasJustTyped = () =>
+  lastTyped !== undefined && performance.now() - lastTyped.at < LOOKS_FOR_WORDS_MS;
+
 function findUnfinishedNodeId() {
-  const isUnfinished =
-    lastTyped?.target === document.activeElement &&
-    performance.now() - (lastTyped?.at ?? 0) < LOOKS_FOR_WORDS_MS;
+  const isUnfinished = hasJustTyped() && lastTyped?.target === document.activeElement;
   return isUnfinished ? findWrittenNodeId() : undefined;
 }
+
+/**
+ * Whether the person is writing something. A field keeps the focus while they talk to another agent in
+ * its own window.
+ */
+export const isPersonWriting = () =>
+  hasJustTyped() || (document.hasFocus() && isTextEntryTarget(document.activeElement));
 
 /** As the person reads it on the node's card. */
 function findRefusal(node: WorkflowNode) {

@@ -71,6 +71,18 @@ test('the backend hears of each change once, and of a failed one again', async (
   expect(await tell({ jobs: [] })).toEqual(['film', 'client_queue_runtime', ['d cancelled']]);
 });
 
+test('whoever waits for nodes of a project that was left hears that they are held', async () => {
+  const queue = createStore<QueueState>(() => EMPTY_QUEUE);
+  const send = vi.fn(async (_workflowId: string, _snapshot: QueueLedgerSnapshot) => {});
+  syncQueueLedger(queue, send);
+  queue.setState({ workflowId: 'film', jobs: [job('a', { status: 'running' }), job('b')] });
+  await vi.advanceTimersByTimeAsync(400);
+  queue.setState({ ...EMPTY_QUEUE, workflowId: 'other' }, true);
+  await vi.advanceTimersByTimeAsync(400);
+  const [workflowId, { jobs }] = send.mock.lastCall!;
+  expect([workflowId, jobs]).toMatchObject(['film', [{ nodeId: 'b', held: true }]]);
+});
+
 test('whoever waits for a node hears what it lacked', async () => {
   const queue = createStore<QueueState>(() => EMPTY_QUEUE);
   const send = vi.fn(async (_workflowId: string, _snapshot: QueueLedgerSnapshot) => {});

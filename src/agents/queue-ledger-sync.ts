@@ -51,6 +51,18 @@ export function syncQueueLedger(
     ];
   }
 
+  /** What waits in a project that was left goes on when it is opened again. Until then it is held. */
+  async function tellOfLeftProject({ workflowId, jobs }: QueueState) {
+    const waiting = jobs.filter(({ status }) => status === 'queued');
+    if (!workflowId || waiting.length === 0) return;
+    const now = new Date().toISOString();
+    await send(workflowId, {
+      source: 'client_queue_runtime',
+      runs: [],
+      jobs: waiting.map((job) => pick({ ...job, held: true }, now)),
+    }).catch((error) => console.warn('[Queue Debug] failed to sync a left queue:', error));
+  }
+
   async function tell() {
     const { workflowId, jobs, runs } = queue.getState();
     const isRecovery = workflowId !== told.workflowId;
@@ -92,6 +104,9 @@ export function syncQueueLedger(
   }
 
   return queue.subscribe((state, before) => {
+    if (state.workflowId !== before.workflowId) {
+      telling = telling.then(() => tellOfLeftProject(before));
+    }
     if (state.jobs !== before.jobs) noteLost(state, before);
     tellIn(PAUSE_MS);
   });

@@ -1,4 +1,4 @@
-import { buildAgentCanvasContextPayload, createTools } from '../agents/index.ts';
+import { buildAgentCanvasContextPayload, createTools, isPersonWriting } from '../agents/index.ts';
 import type { McpCanvasWindow } from '../agents/mcp/canvas-window.ts';
 import { useMcpCanvasBridge } from '../agents/mcp/use-mcp-canvas-bridge.ts';
 import { assistant } from '../assistant/assistant.ts';
@@ -14,6 +14,7 @@ const canvasWindow: McpCanvasWindow = {
   getAccountId: () => project.store.getState().accountId,
   isMorlyRunning: () => assistant.store.getState().isRunning,
   isCanvasInUse: () => useOpenView.getState().editedPicture !== undefined,
+  isPersonWriting,
   describe: buildAgentCanvasContextPayload,
   listProjects: (page) => callShell('recent-workflows', page),
   createTools,

@@ -1,4 +1,6 @@
 import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { type AgentToolName, SERVER_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
 import { Failure } from '../../../shared/failure.ts';
 import type { McpBackendToolRequest, McpOutcome } from '../../../shared/mcp/types.ts';
@@ -9,6 +11,7 @@ import type { AgentStores } from '../../new-agent/store/agent-stores.ts';
 import { createServerTools } from '../../new-agent/tools/server-tools.ts';
 import { getNewAgentAISDKTools } from '../../new-agent/tools/tool-contract.ts';
 import type { GenerationService } from '../../services/generation/index.ts';
+import { documentPath } from '../../services/library/document-folder.ts';
 import { getManagedProviderPollingContext } from '../../services/providers/managed-provider-credentials.ts';
 import { queueObservationInput } from '../tool-inputs.ts';
 import { createMcpQueueAccess } from './queue-receipts.ts';
@@ -47,7 +50,11 @@ export function createMcpTools({
   generations,
   appLocals,
 }: McpToolParts): ExecuteMcpBackendTool {
-  const queue = createMcpQueueAccess(configDir, createQueueRunStatus({ states, jobs, bus }));
+  const queue = createMcpQueueAccess(
+    configDir,
+    createQueueRunStatus({ states, jobs, bus }),
+    (workflowId) => existsSync(documentPath(join(libraryDir, 'workflows'), workflowId) ?? ''),
+  );
   const quickGeneration = createQuickGenerationJobs({
     configDir,
     appLocals,

@@ -23,7 +23,11 @@ interface TrackedRun {
 }
 
 /** Lets an agent follow the queue runs that it started itself, and no others. */
-export function createMcpQueueAccess(configDir: string, queue: QueueRunStatus) {
+export function createMcpQueueAccess(
+  configDir: string,
+  queue: QueueRunStatus,
+  hasProject: (workflowId: string) => boolean,
+) {
   const fileOf = (workflowId: string, queueRunId: string, owner: string) =>
     join(
       configDir,
@@ -73,6 +77,11 @@ export function createMcpQueueAccess(configDir: string, queue: QueueRunStatus) {
       if (receipt?.owner !== owner) {
         throw new Failure(
           'Queue receipt not found for this account and clientId. Reuse the original queue receipt; do not queue again.',
+        );
+      }
+      if (!hasProject(workflowId)) {
+        throw new Failure(
+          'The project of this queue run was deleted in Morlavex. Do not wait any longer.',
         );
       }
       const { acceptedNodeCount, acceptedNodeIds: expectedNodeIds } = receipt;

@@ -8,7 +8,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { McpBackendToolRequest, McpOutcome } from '../../../shared/mcp/types.ts';
 import { createAppLocals } from '../../app-locals.ts';
@@ -304,7 +304,10 @@ test('agents may use only keys that the person has saved and tested', async () =
 });
 
 test('a queue run is followed by whoever has started it', async () => {
-  const { call } = openBackend();
+  const { call, libraryDir } = openBackend();
+  const project = join(libraryDir, 'workflows/w.json');
+  mkdirSync(dirname(project), { recursive: true });
+  writeFileSync(project, '{}');
   const run = { workflowId: 'w', queueRunId: 'run' };
   const track = (queuedNodeIds: string[]) =>
     call('trackQueueRun', { ...run, queuedNodeIds, clientId: 'me' }, { workflowId: 'w' });
@@ -321,6 +324,10 @@ test('a queue run is followed by whoever has started it', async () => {
   });
   await expect(call('getQueueRun', run)).rejects.toThrow('Queue receipt not found');
   await expect(call('getQueueRun', { ...run, workflowId: '../w' })).rejects.toThrow();
+
+  rmSync(project);
+  const waiting = call('waitForQueueRun', { ...run, clientId: 'me' });
+  await expect(waiting).rejects.toThrow('was deleted in Morlavex');
 });
 
 test('each account has a memory of its own for a canvas', async () => {

@@ -22,6 +22,7 @@ async function openWindow(nodes: WorkflowNode[] = []) {
     accountId: 'ada' as string | undefined,
     isMorlyRunning: false,
     isCanvasInUse: false,
+    isPersonWriting: false,
     /** Runs while a project is being saved or opened. */
     meanwhile: (): unknown => undefined,
     canSave: true,
@@ -56,6 +57,7 @@ async function openWindow(nodes: WorkflowNode[] = []) {
     getAccountId: () => state.accountId,
     isMorlyRunning: () => state.isMorlyRunning,
     isCanvasInUse: () => state.isCanvasInUse,
+    isPersonWriting: () => state.isPersonWriting,
     async describe() {
       const { workflowId = '', title, nodes, groups, selectedNodeIds } = canvas.getState();
       return buildAgentCanvasContext({
@@ -204,7 +206,7 @@ test('projects come page by page', async () => {
 
 test('another project opens only when the open one can spare the canvas', async () => {
   const { ask, canvas, state, library } = await openWindow([makeNode('a')]);
-  for (const obstacle of ['isMorlyRunning', 'isCanvasInUse'] as const) {
+  for (const obstacle of ['isMorlyRunning', 'isCanvasInUse', 'isPersonWriting'] as const) {
     state[obstacle] = true;
     await expect(ask('createProject', { title: 'Boat' })).rejects.toThrow(/Wait until/);
     state[obstacle] = false;

@@ -13,6 +13,7 @@ export interface McpCanvasWindow {
   isMorlyRunning(): boolean;
   /** Whether something is open that depends on the current canvas, such as the picture editor. */
   isCanvasInUse(): boolean;
+  isPersonWriting(): boolean;
   describe(): Promise<AgentCanvasContext>;
   /** The latest project comes first. */
   listProjects(page: { offset: number; limit: number }): Promise<WorkflowSummary[]>;

@@ -32,6 +32,9 @@ export async function switchProject(
     if (window.isCanvasInUse()) {
       throw new Failure('The user is editing a picture of this canvas. Wait until they finish.');
     }
+    if (window.isPersonWriting()) {
+      throw new Failure('The user is writing in this project. Wait until they finish.');
+    }
   }
 
   checkIdle();
