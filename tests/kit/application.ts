@@ -80,18 +80,27 @@ export async function createProfile({ isNewcomer = false, isSignedIn }: ProfileO
 export type Profile = Awaited<ReturnType<typeof createProfile>>;
 
 /** Creates the profile folder of a person who has signed up and closed the application. */
-async function createSignedInProfile(folder: string) {
+async function createSignedInProfile(folder: string, moreTries = 2): Promise<void> {
   const profile = await createProfile();
   try {
     const application = await startApplication(profile);
     await signUp(application.window);
     await application.stop();
     const isWorthKeeping = (path: string) => !/Cache$|BrowserMetrics$/.test(path);
-    cpSync(profile.folder, folder, { recursive: true, filter: isWorthKeeping });
+    if (hasStoredSignIn(profile)) {
+      cpSync(profile.folder, folder, { recursive: true, filter: isWorthKeeping });
+    } else if (moreTries > 0) await createSignedInProfile(folder, moreTries - 1);
+    else throw new Error('The browser does not store who is signed in.');
   } finally {
     await profile.remove();
   }
 }
+
+/** Whether the page's storage has reached the disk. In rare cases the browser ends without writing it. */
+const hasStoredSignIn = ({ userData }: Profile) =>
+  globSync(join(userData, 'browser/Default/Local Storage/leveldb/*.{log,ldb}')).some((file) =>
+    readFileSync(file).includes('firebase:authUser'),
+  );
 
 export interface Application {
   /** The page in the application's window. */
