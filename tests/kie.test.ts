@@ -13,6 +13,8 @@ import { uploadBase64MediaToKie } from '../server/services/kie/uploads.ts';
 import { toKieVideoTask } from '../server/services/kie/video-request.ts';
 import { generateKieVideo } from '../server/services/kie/videos.ts';
 import type { ProviderStatusEvent } from '../server/services/providers/provider-adapter.ts';
+import { saysNothingIsThere } from '../shared/services/follow-task.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../shared/services/paid-request.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
@@ -99,6 +101,19 @@ test('only Kie’s word on the task ends it', async () => {
     taskEnded: true,
     message: 'Kie Kling Video failed: Dark',
   });
+});
+
+test('a task without a result, and one that Kie no longer knows, end', async () => {
+  const empty = { code: 200, data: { state: 'success', resultJson: '{}' } };
+  await sandbox.addFault(READ, { answer: empty, times: 5 });
+  const order = { modelId: 'kie-kling-3.0', prompt: 'A boat', duration: 4, apiKey };
+  await expect(generateKieVideo(order)).rejects.toMatchObject({
+    taskEnded: true,
+    message: `Kie task completed but returned no result URLs. ${MAY_HAVE_BEEN_CHARGED}`,
+  });
+  await sandbox.addFault(READ, { answer: { code: 422, msg: 'recordInfo is null', data: null } });
+  const look = getKieJobTaskRecord({ taskId: 'gone', apiKey });
+  await expect(look).rejects.toSatisfy(saysNothingIsThere);
 });
 
 test('Veo is ordered and read at addresses of its own', async () => {

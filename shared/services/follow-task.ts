@@ -1,6 +1,8 @@
-import { Failure, type FailureDetails } from '../failure.ts';
+import { Failure, type FailureDetails, messageOf } from '../failure.ts';
+import { joinSentences } from '../failure-text.ts';
 import { GENERATION_CANCELLED } from '../generation-answers.ts';
 import { pause } from '../pause.ts';
+import { MAY_HAVE_BEEN_CHARGED } from './charge-warning.ts';
 
 /**
  * The longest time that a task is followed. Services finish sooner, and most delete results after a
@@ -57,6 +59,7 @@ export async function followTask<Task extends TaskState>(
   }: Waiting<Task>,
 ): Promise<Task> {
   let leftMs = limitMs;
+  let looksInVain = 0;
   for (let round = 1; ; round += 1) {
     if (signal?.aborted) throw generationCancelled();
     let trouble: unknown;
@@ -68,6 +71,10 @@ export async function followTask<Task extends TaskState>(
       onPending?.(task, round);
     } catch (error) {
       if (hasTaskEnded(error)) throw error;
+      looksInVain = lacksResult(error) ? looksInVain + 1 : 0;
+      if (looksInVain >= LOOKS_FOR_RESULT) {
+        throw taskEnded(joinSentences(messageOf(error), MAY_HAVE_BEEN_CHARGED), { cause: error });
+      }
       trouble = error;
     }
     const usual = typeof pauseMs === 'number' ? pauseMs : pauseMs(round);
@@ -90,8 +97,18 @@ export const generationCancelled = () => taskEnded(GENERATION_CANCELLED);
 
 export const hasTaskEnded = (error: unknown) => (error as Failure | undefined)?.taskEnded === true;
 
+/** How often a service must say in a row that a result is missing before it is believed. */
+export const LOOKS_FOR_RESULT = 5;
+const GONE = 410;
+
+/** The error for a task that is finished, but without a failure or a result. */
+export const finishedWithoutResult = (message: string) =>
+  new Failure(message, { statusCode: GONE });
+
+export const lacksResult = (error: unknown) => (error as Failure | undefined)?.statusCode === GONE;
+
 /** HTTP statuses by which a service says that the task or its result doesn't exist. */
-const NOTHING_THERE = [400, 404, 410];
+const NOTHING_THERE = [400, 404, GONE];
 
 /** Whether the service itself answered that it has no such task or result. */
 export function saysNothingIsThere(error: unknown): boolean {

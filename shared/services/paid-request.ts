@@ -3,9 +3,11 @@ import { Failure, messageOf } from '../failure.ts';
 import { joinSentences } from '../failure-text.ts';
 import { fieldsOf, textOf } from '../fields.ts';
 import { pause } from '../pause.ts';
+import { MAY_HAVE_BEEN_CHARGED } from './charge-warning.ts';
 import { generationCancelled } from './follow-task.ts';
 import type { OrderWatch } from './provider-status.ts';
 
+export { MAY_HAVE_BEEN_CHARGED } from './charge-warning.ts';
 export type { OrderWatch };
 
 /** Error codes of requests that never reached the service. */
@@ -135,10 +137,6 @@ function serviceFailure(service: string, cause: Failure) {
     statusCode: statusOf(cause),
   });
 }
-
-/** The warning for a request whose result can't be found out any more. */
-export const MAY_HAVE_BEEN_CHARGED =
-  'This run may have been charged without a result, so look at your usage there before you run it again.';
 
 /** The reason given for an order that was sent, and that no record knows any more. */
 export const ORDER_FORGOTTEN = `The record of this order is lost. Perhaps an older copy of your library was put back. The order had already reached its service. ${MAY_HAVE_BEEN_CHARGED}`;

@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
-import { followTask } from '../../../shared/services/follow-task.ts';
+import { finishedWithoutResult, followTask } from '../../../shared/services/follow-task.ts';
 import {
   MAY_HAVE_BEEN_CHARGED,
   type OrderWatch,
@@ -171,7 +171,7 @@ async function readTask(
   }
   const resultUrls = extractFalResultUrls(result);
   if (!resultUrls.length) {
-    throw new Failure('Fal task completed without a result URL', { statusCode: 410 });
+    throw finishedWithoutResult('Fal task completed without a result URL');
   }
   const draftId = extractFalDraftId(result);
   return { status: 'success', providerState, resultUrls, draftId, raw: { status, result } };

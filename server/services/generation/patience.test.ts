@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Failure } from '../../../shared/failure.ts';
+import { finishedWithoutResult } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { startLocalService } from '../../../shared/testing/local-service.ts';
 import { createGenerationBench } from '../../testing/generation-bench.ts';
@@ -134,6 +135,16 @@ test('a day of sleep, or of a broken connection, ends no task; the service does'
   expect(await waitFor(60 * MINUTE, 60 * MINUTE)).toMatchObject({
     status: 'error',
     errorMessage: `The result could not be fetched from Fal: No such task. ${MAY_HAVE_BEEN_CHARGED}`,
+  });
+});
+
+test('a task that is finished without a result ends after a few looks', async () => {
+  const { bench, waitFor } = waitForTask();
+  bench.readTask.mockRejectedValue(finishedWithoutResult('Fal made nothing'));
+  expect(await waitFor(5000)).toMatchObject({ status: 'pending' });
+  expect(await waitFor(2 * MINUTE)).toMatchObject({
+    status: 'error',
+    errorMessage: `The result could not be fetched from Fal: Fal made nothing. ${MAY_HAVE_BEEN_CHARGED}`,
   });
 });
 

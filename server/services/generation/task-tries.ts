@@ -1,4 +1,9 @@
-import { LONGEST_TASK_MS, saysNothingIsThere } from '../../../shared/services/follow-task.ts';
+import {
+  LONGEST_TASK_MS,
+  LOOKS_FOR_RESULT,
+  lacksResult,
+  saysNothingIsThere,
+} from '../../../shared/services/follow-task.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { jobStartedAt } from './job-status.ts';
 
@@ -22,9 +27,6 @@ const PAUSES = {
 
 /** How often missing results are fetched again before the others are delivered without them. */
 export const TRIES_FOR_MISSING = 4;
-
-/** How often a service must say that it has no result before it is believed. */
-const REFUSALS_BEFORE_GIVING_UP = 5;
 
 /**
  * Remembers how the last tries to get a job's results went, and when the next one is due, whoever
@@ -56,10 +58,11 @@ export function createTaskTries() {
         refusals: saysNothingIsThere(error) ? refusals + 1 : 0,
       };
       tries.set(job.jobId, now);
-      const isOld = lastAt - Date.parse(jobStartedAt(job)) > LONGEST_TASK_MS;
+      // A service may not know a new task yet. One that is finished gets no result any more.
+      const isOver = lacksResult(error) || lastAt - Date.parse(jobStartedAt(job)) > LONGEST_TASK_MS;
       return {
         failures: now.failures,
-        isRefused: isOld && now.refusals >= REFUSALS_BEFORE_GIVING_UP,
+        isRefused: isOver && now.refusals >= LOOKS_FOR_RESULT,
       };
     },
 

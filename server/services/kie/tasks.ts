@@ -7,6 +7,7 @@ import {
   textOf,
   withoutUndefined,
 } from '../../../shared/fields.ts';
+import { finishedWithoutResult } from '../../../shared/services/follow-task.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askKie, type KieAnswer, kieAddress, refusalOf } from './api.ts';
@@ -46,7 +47,7 @@ export async function getKieJobTaskRecord({ taskId, modelId, apiKey }: Question)
 function readMarketTask(answer: KieAnswer, data: Fields, label: string): KieTask {
   const state = textOf(data.state).toLowerCase();
   if (!state && answer.code !== 200) {
-    throw refusalOf(answer, 'Kie task status error', 'Unknown error');
+    throw refusalOfStatus(answer, 'Kie task status error');
   }
   if (state === 'fail' || state === 'failed') {
     // The answer's own message only says that the task was found.
@@ -56,7 +57,7 @@ function readMarketTask(answer: KieAnswer, data: Fields, label: string): KieTask
   if (state !== 'success') return { status: 'pending', providerState: state || 'running' };
   const resultUrls = extractKieResultUrls(parseKieResultJson(data.resultJson, label));
   if (resultUrls.length > 0) return { status: 'success', providerState: state, resultUrls };
-  throw new Failure('Kie task completed but returned no result URLs');
+  throw finishedWithoutResult('Kie task completed but returned no result URLs');
 }
 
 function readVeoTask(answer: KieAnswer, { successFlag, errorMessage, response }: Fields): KieTask {
@@ -66,13 +67,23 @@ function readVeoTask(answer: KieAnswer, { successFlag, errorMessage, response }:
     return { status: 'error', providerState: 'failed', errorMessage: reason };
   }
   if (flag !== 1) {
-    if (answer.code !== 200) throw refusalOf(answer, 'Kie Veo status error', 'Unknown error');
+    if (answer.code !== 200) throw refusalOfStatus(answer, 'Kie Veo status error');
     return { status: 'pending', providerState: 'running' };
   }
   const resultUrls = extractKieResultUrls(fieldsOf(response));
   if (resultUrls.length > 0) return { status: 'success', providerState: 'success', resultUrls };
-  throw new Failure('Kie Veo completed but returned no result URLs');
+  throw finishedWithoutResult('Kie Veo completed but returned no result URLs');
 }
+
+/** The code with which Kie says that it has no such task. */
+const UNKNOWN_TASK = 422;
+
+const refusalOfStatus = (answer: KieAnswer, what: string) =>
+  refusalOf(
+    answer.code === UNKNOWN_TASK ? { ...answer, statusCode: 404 } : answer,
+    what,
+    'Unknown error',
+  );
 
 /** The parsed result of a task. Its fields differ from model to model. */
 export function parseKieResultJson(result: unknown, label: string): Fields {
@@ -80,7 +91,7 @@ export function parseKieResultJson(result: unknown, label: string): Fields {
   try {
     return result ? fieldsOf(JSON.parse(result)) : {};
   } catch {
-    throw new Failure(`${label} completed but returned malformed resultJson`);
+    throw finishedWithoutResult(`${label} completed but returned malformed resultJson`);
   }
 }
 

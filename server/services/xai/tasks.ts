@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf, listOf } from '../../../shared/fields.ts';
-import { taskEnded } from '../../../shared/services/follow-task.ts';
+import { finishedWithoutResult, taskEnded } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askXai, reasonIn, type XaiAnswer } from './api.ts';
@@ -34,7 +34,7 @@ export async function readXaiTask(kind: XaiTaskKind, id: string, apiKey: string)
     return { status: 'success', ...task, resultUrls, ...media };
   }
   if (![raw, ...media].some(isWithheld)) {
-    throw new Failure(`xAI ${what} completed but returned no ${what} URL`);
+    throw finishedWithoutResult(`xAI ${what} completed but returned no ${what} URL`);
   }
   return { status: 'error', ...task, errorMessage: describeWithheld(what) };
 }
