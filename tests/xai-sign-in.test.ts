@@ -180,7 +180,7 @@ test('while xAI stumbles or is out of reach, the account stays', async () => {
   }
 });
 
-test('a refused refresh is told without the token', async () => {
+test('a sign-in that has ended is told without the token, and the key can be chosen', async () => {
   const { call } = await setUp();
   await signIn();
   letAccessExpire();
@@ -190,9 +190,12 @@ test('a refused refresh is told without the token', async () => {
   expect((await call('xai/oauth/status')).body).toMatchObject({
     connected: false,
     loginStatus: 'error',
-    error: 'Revoked: [redacted]',
+    activeMode: 'oauth',
+    error: expect.stringMatching(/has ended\. Sign in again/),
   });
-  await expect(resolveXaiCredential('key')).rejects.toThrow('Revoked');
+  const refused = await resolveXaiCredential('key').catch((error) => error);
+  expect(refused.message).toMatch(/has ended\. Sign in again/);
+  expect(refused.cause.message).toBe('Revoked: [redacted]');
   expect(await resolveXaiCredential(' key ', { apiKeyOnly: true })).toEqual({
     mode: 'api-key',
     token: 'key',

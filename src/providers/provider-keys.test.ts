@@ -90,6 +90,16 @@ test.each([
   [key, signedOut, { status: 'valid', authMethod: 'api-key', connectedAt: 1000 }],
   [key, account, { status: 'valid', authMethod: 'supergrok', accountEmail: 'a@b.c' }],
   [key, { ...account, activeMode: 'api-key' }, { authMethod: 'api-key', oauthConnected: true }],
+  [
+    key,
+    { ...signedOut, activeMode: 'oauth', loginStatus: 'error', error: 'Your sign-in has ended.' },
+    {
+      status: 'valid',
+      authMethod: 'supergrok',
+      oauthConnected: false,
+      error: 'Your sign-in has ended.',
+    },
+  ],
   [none, { ...account, activeMode: 'api-key' }, { authMethod: 'supergrok', status: 'valid' }],
   [key, new Failure('Out of reach'), { status: 'valid', authMethod: 'api-key' }],
 ])('xAI with key %o and account %o', async (xai, status, expected) => {

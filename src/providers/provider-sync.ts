@@ -54,16 +54,18 @@ function describe(
 function describeXai(
   held: ProviderKeyState | undefined,
   { hasKeys, maskedKeys }: ProviderKeyStatus,
-  { connected = false, activeMode, email, usage }: Partial<XaiSignInStatus> = {},
+  { connected = false, activeMode, email, usage, error }: Partial<XaiSignInStatus> = {},
 ): ProviderKeyState {
   const running = {
     apiKeyValidating: held?.apiKeyValidating,
     oauthConnecting: held?.oauthConnecting,
   };
+  /** Generations go on using a sign-in that has ended, until the person chooses the key. */
+  const ended = !connected && activeMode === 'oauth' ? error : undefined;
   if (!hasKeys && !connected) {
-    return { ...nothingKnown(held), ...running, oauthConnected: false };
+    return { ...nothingKnown(held), ...running, oauthConnected: false, error: ended };
   }
-  const usesAccount = connected && (activeMode === 'oauth' || !hasKeys);
+  const usesAccount = ended !== undefined || (connected && (activeMode === 'oauth' || !hasKeys));
   return {
     ...nothingKnown(held),
     ...running,
@@ -72,6 +74,7 @@ function describeXai(
     connectedAt: held?.connectedAt ?? Date.now(),
     authMethod: usesAccount ? 'supergrok' : 'api-key',
     oauthConnected: connected,
+    error: ended,
     ...(connected && { accountEmail: email, usage }),
   };
 }

@@ -36,6 +36,9 @@ export function getXaiOAuthStatus(): XaiSignInStatus {
   };
 }
 
+const SIGN_IN_ENDED =
+  'Your sign-in with xAI has ended. Sign in again under API Providers, or choose your API key there.';
+
 let refreshing: Promise<void> | undefined;
 
 /**
@@ -60,7 +63,11 @@ async function refresh(refreshToken: string) {
   const client_id = xaiSettings.clientId();
   const { token } = await discoverXaiEndpoints();
   const form = { grant_type: 'refresh_token', client_id, refresh_token: refreshToken };
-  const answer = await requestTokens(token, form);
+  const answer = await requestTokens(token, form).catch((error: Failure) => {
+    // The account was signed out elsewhere, or its subscription has ended.
+    const isRefused = [400, 401, 403].includes(error.statusCode ?? 0);
+    throw isRefused ? new Failure(SIGN_IN_ENDED, { statusCode: 401, cause: error }) : error;
+  });
   const stored = readTokens();
   // Ignore the new tokens if the user has signed out or in again meanwhile.
   if (stored.refreshToken !== refreshToken) return;
