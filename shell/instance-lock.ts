@@ -12,7 +12,7 @@ delete process.env.APPIMAGE_SILENT_INSTALL;
  */
 export function becomeOnlyInstance() {
   const patience = Date.now() + (isUpdated ? UPDATE_PATIENCE_MS : 0);
-  while (!app.requestSingleInstanceLock()) {
+  while (!app.requestSingleInstanceLock({ isWaiting: Boolean(isUpdated) })) {
     if (Date.now() >= patience) return false;
     Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LOOK_AGAIN_MS);
   }

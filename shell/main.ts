@@ -14,6 +14,7 @@ import { endProcesses } from './end-processes.ts';
 import { openFailureWindow } from './failure-window.ts';
 import { applyGpuCompositorPolicy } from './gpu-policy.ts';
 import { becomeOnlyInstance } from './instance-lock.ts';
+import { followLaterLaunches } from './later-launches.ts';
 import { initializeStoragePaths, requireLibrary } from './library-folder.ts';
 import { registerAppProtocol } from './library-protocol.ts';
 import {
@@ -62,6 +63,7 @@ let stopProcesses: (() => Promise<unknown>) | undefined;
  * agents.
  */
 let tellCanvasClosed = () => {};
+let noteEnding = () => {};
 
 ipcMain.on(channels.taken, (event, name: keyof PageEvents) => {
   if (page.isSenderOf(event) && name === 'onBrowserAuthTokenEvent') deepLinks.forgetPending();
@@ -94,6 +96,7 @@ app.on('window-all-closed', () => {
   if (process.platform !== 'darwin') app.quit();
 });
 app.on('will-quit', (event) => {
+  noteEnding();
   if (!stopProcesses) return;
   // Wait for the message process: it may still be writing the last changes of the canvas.
   event.preventDefault();
@@ -102,6 +105,7 @@ app.on('will-quit', (event) => {
 
 function start() {
   traceStartup('app-ready');
+  noteEnding = followLaterLaunches(openMainWindow, deepLinks.handleCommandLine);
   try {
     Menu.setApplicationMenu(
       buildApplicationMenu({
@@ -114,10 +118,6 @@ function start() {
     );
     setImmediate(registerWithSystem);
     deepLinks.handleCommandLine(process.argv);
-    app.on('second-instance', (_event, commandLine) => {
-      deepLinks.handleCommandLine(commandLine);
-      showFirstWindow();
-    });
 
     const userDataFolder = app.getPath('userData');
     const { libraryDir, unusable } = initializeStoragePaths({
@@ -178,9 +178,6 @@ function start() {
   } catch (error) {
     showFailure(error);
   }
-  app.on('activate', () => {
-    if (BrowserWindow.getAllWindows().length === 0) openMainWindow();
-  });
 }
 
 /** Shows the reason in a window of its own and closes the main window, which would not work. */
@@ -209,12 +206,6 @@ function openMainWindow() {
     if (isMainFrame && !isSameDocument) tellCanvasClosed();
   });
   window.on('closed', () => tellCanvasClosed());
-}
-
-function showFirstWindow() {
-  const [window] = BrowserWindow.getAllWindows();
-  if (window?.isMinimized()) window.restore();
-  window?.focus();
 }
 
 /** Sets the icon in the dock, and registers the application for links of our scheme. */

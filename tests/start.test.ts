@@ -1,16 +1,20 @@
+import { once } from 'node:events';
 import { globSync, mkdirSync, readdirSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import {
   type Application,
   createProfile,
+  openWindowOf,
   type Profile,
+  portFileOf,
   signInLink,
   startApplication,
   startShell,
   submitSignUp,
+  waitForBrowsersToEnd,
 } from './kit/application.ts';
-import { askShell } from './kit/ask-shell.ts';
+import { askShell, invokeShell } from './kit/ask-shell.ts';
 import { childrenOf } from './kit/children-of.ts';
 
 // Starting takes a busy machine half a minute.
@@ -132,6 +136,46 @@ test('a backend that cannot start says why, and a foreign database gives way to 
   const [aside] = readdirSync(profile.libraryDir).filter((name) => name.includes('.db.corrupt-'));
   await (await notice).getByText(`was kept as ${aside}`).waitFor();
 });
+
+test('a window whose page has crashed shows the canvas again', async () => {
+  const { window } = application;
+  const session = await window.context().newCDPSession(window);
+  session.send('Page.crash').catch(() => {});
+  await expect.poll(application.log).toContain("the page's process is gone");
+  // The crashed page of the old connection can't be used any more.
+  application.window = (await openWindowOf(profile)).window;
+  await application.window.getByTestId('canvas').waitFor();
+});
+
+test('whoever starts it again while it still writes gets a window', async () => {
+  const fault = { route: 'GET /me/entitlement', delayMs: 600_000, times: 2 };
+  await fetch(`${profile.cloud.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify(fault),
+    headers: { 'Content-Type': 'application/json' },
+  });
+  const { window, process: ending } = application;
+  // A request without an answer keeps it from ending for some seconds.
+  invokeShell(window, 'account-status', { idToken: 'token' }).catch(() => {});
+  await expect.poll(() => isUnanswered('GET /me/entitlement')).toBe(true);
+  const [ended, closed] = [once(ending, 'exit'), window.waitForEvent('close')];
+  rmSync(portFileOf(profile));
+  ending.kill();
+  await closed;
+  const second = startShell(profile);
+  await Promise.all([ended, once(second, 'exit')]);
+
+  const again = await openWindowOf(profile);
+  await again.window.getByTestId('canvas').waitFor();
+  await again.window.close();
+  await waitForBrowsersToEnd(profile);
+});
+
+async function isUnanswered(wanted: string) {
+  const answer = await fetch(`${profile.cloud.url}/sandbox/requests`);
+  const requests = (await answer.json()) as { route: string; status: number }[];
+  return requests.some(({ route, status }) => route === wanted && status === 0);
+}
 
 const backendsOf = ({ process: { pid } }: Application) =>
   childrenOf(pid)

@@ -1,9 +1,10 @@
 import { spawn } from 'node:child_process';
+import type { RelaunchOptions } from 'electron';
 import { closeChromium, switches } from './chromium.ts';
 import { openWindows } from './open-windows.ts';
 import { findApplication, findResources, pathsOf } from './paths.ts';
 import { takeInstanceLock } from './single-instance.ts';
-import { createEvent, failOnUnknownParts, StrictEmitter } from './strict.ts';
+import { createEvent, failOnUnknownParts, refuseUnknownKeys, StrictEmitter } from './strict.ts';
 
 const application = findApplication();
 const resourcesPath = findResources(application.folder);
@@ -12,6 +13,8 @@ const outsideSchemes = new Map<string, string[]>();
 const chosenPaths = new Map<string, string>();
 let name = application.package.productName ?? application.package.name ?? 'Application';
 let lock: ReturnType<typeof takeInstanceLock>;
+/** The commands that start the application again. */
+const relaunches: string[][] = [];
 let state: 'starting' | 'ready' | 'quitting' | 'ended' = 'starting';
 
 Object.assign(process, resourcesPath ? { resourcesPath } : { defaultApp: true });
@@ -68,9 +71,12 @@ class App extends StrictEmitter {
     switches.set('disable-gpu-process-crash-limit', undefined);
   }
 
-  requestSingleInstanceLock() {
-    lock ??= takeInstanceLock(this.getPath('userData'), ({ argv, workingFolder }) => {
-      ready.promise.then(() => this.emit('second-instance', createEvent(), argv, workingFolder));
+  requestSingleInstanceLock(additionalData: object | null = null) {
+    lock ??= takeInstanceLock(this.getPath('userData'), additionalData, (launch) => {
+      const { argv, workingFolder } = launch;
+      ready.promise.then(() =>
+        this.emit('second-instance', createEvent(), argv, workingFolder, launch.additionalData),
+      );
     });
     return lock !== undefined;
   }
@@ -105,13 +111,27 @@ class App extends StrictEmitter {
     });
   }
 
+  /** Starts the application again once it has ended. */
+  relaunch(options: RelaunchOptions = {}) {
+    refuseUnknownKeys('app.relaunch', options, ['args', 'execPath']);
+    const { execPath, args = process.argv.slice(1) } = options;
+    relaunches.push(
+      execPath ? [execPath, ...args] : [process.execPath, ...process.execArgv, ...args],
+    );
+  }
+
   exit(code = 0) {
     if (state === 'ended') return;
     state = 'ended';
     this.emit('quit', createEvent(), code);
     clearInterval(keepRunning);
     lock?.release();
-    closeChromium().finally(() => process.exit(code));
+    closeChromium().finally(() => {
+      for (const [program = '', ...args] of relaunches) {
+        spawn(program, args, { cwd: startFolder, stdio: 'ignore', detached: true });
+      }
+      process.exit(code);
+    });
   }
 }
 

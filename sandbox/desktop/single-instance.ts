@@ -7,6 +7,7 @@ import { Worker } from 'node:worker_threads';
 interface Launch {
   argv: string[];
   workingFolder: string;
+  additionalData: unknown;
 }
 
 const SOCKET = 'instance.sock';
@@ -21,8 +22,12 @@ const ATTEMPTS = 20;
  * instance listens on a socket in its data folder; a later one sends it its command line. A socket
  * that refuses the connection was left by a killed process.
  */
-export function takeInstanceLock(folder: string, onLaunch: (launch: Launch) => void) {
-  const launch: Launch = { argv: process.argv, workingFolder: process.cwd() };
+export function takeInstanceLock(
+  folder: string,
+  additionalData: unknown,
+  onLaunch: (launch: Launch) => void,
+) {
+  const launch: Launch = { argv: process.argv, workingFolder: process.cwd(), additionalData };
   for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
     mkdirSync(folder, { recursive: true });
     const server = listen(folder, onLaunch);
