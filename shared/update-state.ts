@@ -5,6 +5,7 @@ export interface UpdateState {
   status: 'idle' | 'checking' | 'available' | 'downloading' | 'downloaded' | 'error' | 'disabled';
   currentVersion: string;
   availableVersion: string | null;
+  /** The version that is ready to be installed, whatever a later check has found. */
   downloadedVersion: string | null;
   releaseNotes: string | null;
   /** The progress of the download in percent. */

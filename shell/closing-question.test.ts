@@ -169,6 +169,16 @@ test('files that are being written are asked about, and completed first if that 
   expect(closed).toHaveBeenCalledOnce();
 });
 
+test('when the closing that was agreed to fails, the next one is asked about again', async () => {
+  isKept = false;
+  const { closed, close } = openWindow();
+  showMessageBox.mockResolvedValue({ response: CLOSE });
+  closed.mockReturnValueOnce(false);
+  await close();
+  await close();
+  expect(showMessageBox).toHaveBeenCalledTimes(2);
+});
+
 test('whatever would be lost is named in one question', async () => {
   [running, isKept] = [2, false];
   const { orders, close } = openWindow();

@@ -30,7 +30,7 @@ interface Surroundings {
 /**
  * Asks the user before something closes that would lose generations or unsaved changes. Call
  * `confirm` in each event that closes the window or the application; `closeAgain` repeats what
- * caused that event.
+ * caused that event, and returns false when that didn't work.
  */
 export function createClosingQuestion({
   orders,
@@ -84,7 +84,7 @@ export function createClosingQuestion({
     return isNewest();
   }
 
-  function confirm(event: { preventDefault(): void }, closeAgain: () => void) {
+  function confirm(event: { preventDefault(): void }, closeAgain: () => unknown) {
     if (mayClose || !(orders?.mayLose() || isWritingFiles() || hasUnkeptChanges())) return;
     event.preventDefault();
     if (isAsking) return;
@@ -95,7 +95,7 @@ export function createClosingQuestion({
       if (own === newest) tellWaiting(undefined);
       if (!isAgreed) return;
       mayClose = true;
-      closeAgain();
+      if (closeAgain() === false) mayClose = false;
     });
   }
 

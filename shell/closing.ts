@@ -36,20 +36,27 @@ export function createClosing({ page, orders, hasOpenRequests, isWritingFiles }:
   });
   app.on('before-quit', (event) => confirmQuitting(event));
 
-  function confirmQuitting(event: Pick<Event, 'preventDefault'>, quit = () => app.quit()) {
+  /** `quit` returns false when the application stays open after all. */
+  function confirmQuitting(
+    event: Pick<Event, 'preventDefault'>,
+    quit: () => unknown = () => app.quit(),
+  ) {
     ofApplication.confirm(event, () => {
+      const wasKept = isCanvasKept;
       // Otherwise closing the window would ask the same question again.
       forgetCanvas();
-      quit();
+      const isStaying = quit() === false;
+      if (isStaying) isCanvasKept = wasKept;
+      return !isStaying;
     });
   }
 
   return {
     /**
      * Runs an installer once the user agrees that the application may end. The installer ends the
-     * application by itself, so the question has to come first.
+     * application by itself, so the question has to come first. It returns false when it could not begin.
      */
-    confirmInstall(install: () => void) {
+    confirmInstall(install: () => boolean) {
       let isAsked = false;
       const preventDefault = () => {
         isAsked = true;

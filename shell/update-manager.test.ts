@@ -9,6 +9,7 @@ const feed = { APP_UPDATE_BASE_URL: ' https://releases.example/morlavex ' };
 const library = () =>
   Object.assign(new EventEmitter(), {
     autoDownload: false,
+    autoInstallOnAppQuit: true,
     setFeedURL: vi.fn(),
     quitAndInstall: vi.fn(),
     checkForUpdates: vi.fn(async () => {}),
@@ -69,6 +70,38 @@ test('a new version is found, downloaded and installed, and every step is told',
   expect(await manager.installUpdate()).toBe(true);
   expect(updater.quitAndInstall).toHaveBeenCalledOnce();
   expect(told).toEqual(['idle', 'checking', 'available', 'downloading', 'downloaded']);
+});
+
+test('a downloaded version can be installed after a failed check, and after a failed installation', async () => {
+  const { updater, manager } = install();
+  await manager.checkForUpdates();
+  updater.emit('update-downloaded', { version: '1.3.0' });
+  updater.checkForUpdates.mockRejectedValueOnce(new Error('net::ERR_INTERNET_DISCONNECTED'));
+  expect(await manager.checkForUpdates()).toMatchObject({
+    status: 'error',
+    downloadedVersion: '1.3.0',
+  });
+  updater.quitAndInstall.mockImplementationOnce(() => void updater.emit('error', 'No permission'));
+  const attempts: boolean[] = [];
+  const confirm = (begin: () => boolean) => void attempts.push(begin());
+  expect(await manager.installUpdate(confirm)).toBe(true);
+  expect(manager.getState()).toMatchObject({ status: 'error', message: 'No permission' });
+  expect(await manager.installUpdate(confirm)).toBe(true);
+  expect(attempts).toEqual([false, true]);
+
+  updater.emit('update-available', { version: '1.4.0' });
+  expect(await manager.installUpdate(confirm)).toBe(false);
+});
+
+test.each([
+  { platform: 'linux' as const, isInstalled: false },
+  { platform: 'win32' as const, isInstalled: false },
+  { platform: 'darwin' as const, isInstalled: true },
+])('closing installs an update on $platform: $isInstalled', async ({ platform, isInstalled }) => {
+  const options = { platform, resourcesPath: '/a/b/c', isWritable: () => true };
+  const { updater, manager } = install(options);
+  await manager.configure();
+  expect(updater.autoInstallOnAppQuit).toBe(isInstalled);
 });
 
 test('an unpackaged run stays as it is', async () => {

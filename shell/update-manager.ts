@@ -9,6 +9,7 @@ import { findUpdateFeed } from './update-feed.ts';
 /** The part of the `electron-updater` library that is used here. */
 export interface Updater {
   autoDownload: boolean;
+  autoInstallOnAppQuit: boolean;
   setFeedURL(feed: { provider: 'generic'; url: string; useMultipleRangeRequest: false }): void;
   // biome-ignore lint/suspicious/noExplicitAny: each event has its own detail
   on(event: string, listener: (detail: any) => void): unknown;
@@ -36,6 +37,7 @@ interface Found {
 }
 
 const ONLY_PACKAGED = 'Auto-update is disabled in development builds';
+const READY = 'Update ready to install';
 const UNREACHABLE = "Updates can't be reached. Check your connection and try again.";
 
 /** Checks for updates, downloads and installs them, and tells its listeners about each step. */
@@ -98,6 +100,8 @@ export function createUpdateManager({
       // Many servers answer a request for several ranges with the whole file.
       library.setFeedURL({ provider: 'generic', url: address, useMultipleRangeRequest: false });
       library.autoDownload = true;
+      // Elsewhere each closing would start an installer, or ask for an administrator's password.
+      library.autoInstallOnAppQuit = platform === 'darwin';
       follow(library);
       updater = library;
     } catch (error) {
@@ -114,10 +118,12 @@ export function createUpdateManager({
       progress: 0,
       checkedAt: now(),
     }));
-    on<Found>('update-available', ({ version, releaseNotes }) => ({
+    on<Found>('update-available', ({ version = null, releaseNotes }) => ({
       status: 'available',
       message: 'Update available. Downloading…',
-      availableVersion: version ?? null,
+      availableVersion: version,
+      // The download of a newer version takes the place of the earlier one.
+      downloadedVersion: version === state.downloadedVersion ? version : null,
       releaseNotes: notesOf(releaseNotes),
     }));
     on<{ version?: string; percent?: unknown }>('download-progress', ({ version, percent }) => ({
@@ -128,7 +134,7 @@ export function createUpdateManager({
     }));
     on<Found>('update-downloaded', ({ version, releaseNotes }) => ({
       status: 'downloaded',
-      message: 'Update ready to install',
+      message: READY,
       progress: 100,
       downloadedVersion: version ?? state.availableVersion,
       releaseNotes: notesOf(releaseNotes) ?? state.releaseNotes,
@@ -186,12 +192,17 @@ export function createUpdateManager({
     },
 
     /**
-     * Installs the downloaded update, which ends the application. False when none is downloaded.
+     * Installs the downloaded update, which ends the application. False when none is downloaded. The
+     * installation tells `confirmInstall` whether it has begun.
      */
-    async installUpdate(confirmInstall = (install: () => void) => install()) {
+    async installUpdate(confirmInstall: (install: () => boolean) => void = (install) => install()) {
       const library = updater;
-      if (!library || state.status !== 'downloaded') return false;
-      confirmInstall(() => library.quitAndInstall());
+      if (!library || !state.downloadedVersion) return false;
+      confirmInstall(() => {
+        change({ status: 'downloaded', message: READY });
+        library.quitAndInstall();
+        return state.status === 'downloaded';
+      });
       return true;
     },
 

@@ -37,7 +37,7 @@ export function startUpdateChecks() {
   app.on('will-quit', () => clearInterval(timer));
 }
 
-export const createUpdateServices = (confirmInstall: (install: () => void) => void) =>
+export const createUpdateServices = (confirmInstall: (install: () => boolean) => void) =>
   ({
     updateState: async () => updates.getState(),
     checkForUpdates: updates.checkForUpdates,

@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process';
 import { once } from 'node:events';
-import { readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import {
@@ -88,7 +88,20 @@ onLinux(
     feed.offer('9.8.7', imageOf(makeNewerVersion(folder, '9.8.7', 'https://newer.example')));
     application = await startApplication(profile);
     const { window, process: older } = application;
-    await window.getByTestId('restart-notice').getByText('Morlavex v9.8.7 is ready').waitFor();
+    const notice = window.getByTestId('restart-notice').getByText('Morlavex v9.8.7 is ready');
+    await notice.waitFor();
+
+    // What was downloaded can be installed after a failed check, and after a failed installation.
+    feed.withdraw();
+    expect(await askShell(window, 'check-for-updates')).toMatchObject({ status: 'error' });
+    renameSync(image, `${image}.away`);
+    await window.getByTestId('restart-now').click();
+    await window.getByTestId('alert').getByText("The update couldn't be installed.").waitFor();
+    await window.getByTestId('loading-screen').waitFor({ state: 'detached' });
+    renameSync(`${image}.away`, image);
+    await askShell(window, 'check-for-updates');
+    await notice.waitFor();
+
     await window.getByTestId('canvas-node-card').click();
     await window.getByTestId('node-prompt-input').fill('A fox at night');
     rmSync(portFileOf(profile));

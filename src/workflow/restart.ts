@@ -21,9 +21,12 @@ export const useRestart = createWindowStore<{
 export const offerRestart = (stage: RestartReason = 'wanted', version?: string) =>
   useRestart.setState({ stage, version });
 export const putOffRestart = () => useRestart.setState({ stage: undefined });
-export const cancelRestart = () => {
-  if (useRestart.getState().stage === 'under-way') putOffRestart();
-};
+/** Removes the loading screen, because nothing restarts. Answers whether there was one. */
+export function cancelRestart() {
+  const isUnderWay = useRestart.getState().stage === 'under-way';
+  if (isUnderWay) putOffRestart();
+  return isUnderWay;
+}
 
 /** Restarts the window. Unsaved changes are stored first. */
 export async function restart({ installDownloadedUpdate = false } = {}) {

@@ -1,6 +1,8 @@
 import { useEffect } from 'react';
 import { createPortal } from 'react-dom';
+import { joinSentences } from '../../shared/failure-text.ts';
 import { followUpdater, readUpdaterState, useUpdater } from '../backend/updater.ts';
+import { showAlert } from '../ui/alerts.tsx';
 import { Button } from '../ui/button.tsx';
 import { Mark } from '../ui/mark.tsx';
 import { useSpokenNews } from '../ui/spoken-news.tsx';
@@ -35,7 +37,9 @@ const watchForNewerBuild = () =>
 
 export function RestartNotice() {
   const { stage, version } = useRestart();
-  const { status, downloadedVersion } = useUpdater();
+  const { status, downloadedVersion, message } = useUpdater();
+  // Offered again after each check, also after a failed one.
+  const isReady = downloadedVersion !== null && (status === 'downloaded' || status === 'error');
   useEffect(watchForNewerBuild, []);
   useEffect(() => {
     // The update may have been downloaded before this notice was there.
@@ -44,10 +48,15 @@ export function RestartNotice() {
   }, []);
   // Closing was cancelled or is being asked about, so the person goes on working and the loading screen
   // must go.
-  useEffect(() => window.morlavex?.onClosing(cancelRestart), []);
+  useEffect(() => window.morlavex?.onClosing(() => void cancelRestart()), []);
   useEffect(() => {
-    if (status === 'downloaded') offerRestart('downloaded-update', downloadedVersion ?? undefined);
-  }, [status, downloadedVersion]);
+    if (status === 'error' && cancelRestart()) {
+      showAlert(joinSentences("The update couldn't be installed.", message ?? ''));
+    }
+  }, [status, message]);
+  useEffect(() => {
+    if (isReady) offerRestart('downloaded-update', downloadedVersion);
+  }, [isReady, downloadedVersion]);
   const isAsked = stage === 'wanted';
   const offer = stage && stage !== 'under-way' ? describe(stage, version) : undefined;
   // A question that the person has asked for gets the focus, and is read with it.

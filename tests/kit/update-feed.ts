@@ -25,6 +25,8 @@ export async function startUpdateFeed() {
         `version: ${version}\nfiles:\n  - url: ${name}\n    sha512: ${sha512}\n    size: ${image.length}\nreleaseDate: '2026-01-01'\n`,
       );
     },
+    /** Makes every check fail from now on. */
+    withdraw: () => files.clear(),
     close() {
       server.closeAllConnections();
       server.close();

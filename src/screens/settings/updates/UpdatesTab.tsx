@@ -40,7 +40,7 @@ export function UpdatesTab() {
 function Release({ entry, isLatest }: { entry: ReleaseNotesEntry; isLatest: boolean }) {
   const { version, date, groups } = entry;
   const isExpanded = useExpanded((expanded) => expanded.version === version);
-  const isReady = useUpdater(({ status }) => status === 'downloaded');
+  const isReady = useUpdater(({ downloadedVersion }) => downloadedVersion !== null);
   const notesId = useId();
   return (
     <section className={styles.release} aria-label={`Version ${version}`}>
@@ -79,7 +79,7 @@ function Release({ entry, isLatest }: { entry: ReleaseNotesEntry; isLatest: bool
 }
 
 function UpdaterControls() {
-  const { enabled, status, progress } = useUpdater();
+  const { enabled, status, progress, downloadedVersion } = useUpdater();
   const percent = clamp(progress, 0, 100);
   return (
     <div className={styles.controls}>
@@ -99,7 +99,7 @@ function UpdaterControls() {
       <Button
         testId="restart-to-update"
         look="primary"
-        disabled={status !== 'downloaded'}
+        disabled={downloadedVersion === null}
         onClick={() => {
           closeSettings();
           restart({ installDownloadedUpdate: true });
