@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { createRandom, type Random } from './random.ts';
 
 export interface Size {
   width: number;
@@ -257,19 +257,3 @@ const findWord = <Name extends string>(words: Record<Name, string>, prompt: stri
   (Object.keys(words) as Name[]).find((name) =>
     new RegExp(`\\b(?:${words[name]})`, 'i').test(prompt),
   );
-
-type Random = ReturnType<typeof createRandom>;
-
-/** A random number generator that repeats its numbers for the same seed. */
-function createRandom(seed: string) {
-  let state = createHash('sha256').update(seed).digest().readUInt32LE();
-  const next = () => {
-    state = (state + 0x6d2b79f5) | 0;
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state);
-    mixed ^= mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed);
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32;
-  };
-  const between = (low: number, high: number) => low + next() * (high - low);
-  const pick = <One>(list: readonly One[]) => list[Math.floor(next() * list.length)] as One;
-  return { between, pick };
-}

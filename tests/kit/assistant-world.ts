@@ -1,3 +1,4 @@
+import type { NewAgentServices } from '../../server/new-agent/index.ts';
 import type { ModelRequest } from '../../server/new-agent/model-parts.ts';
 import {
   copyLibrary,
@@ -5,7 +6,9 @@ import {
   startAssistant,
   tokenOf,
 } from '../../server/testing/assistant.ts';
-import type { AgentRunEvent, AgentToolCall } from '../../shared/agent/run.ts';
+import type { CanvasCapabilities } from '../../shared/agent/canvas-context.ts';
+import type { AgentRunEvent, AgentToolCall, AgentToolResult } from '../../shared/agent/run.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { buildAgentCanvasContext } from '../../src/agents/canvas-snapshot.ts';
 import { createAgentCanvasTools } from '../../src/agents/canvas-tools.ts';
 import { syncQueueLedger } from '../../src/agents/queue-ledger-sync.ts';
@@ -37,32 +40,46 @@ export function createAssistantWorld(
   { chance, between }: Random,
   {
     reply,
+    services,
+    libraryDir: firstLibraryDir,
     onExecute,
-    onKeep,
+    onKeep = () => {},
+    capabilities = CAPABILITIES,
+    findRefusal = () => undefined,
   }: {
     reply(request: ModelRequest): Promise<Reply>;
-    /** Called before the window runs a tool call. */
-    onExecute(call: AgentToolCall, runId: string): void;
+    services?: Partial<NewAgentServices>;
+    libraryDir?: string;
+    /**
+     * Called before the window runs a tool call. The function that it may return is called with the
+     * result.
+     */
+    onExecute(call: AgentToolCall, runId: string): ((result: AgentToolResult) => void) | undefined;
     /** Called after the window has saved its changes. */
-    onKeep(): void;
+    onKeep?(): void;
+    capabilities?: CanvasCapabilities;
+    /** Why a node can't be ordered. */
+    findRefusal?(node: WorkflowNode, nodes: readonly WorkflowNode[]): string | undefined;
   },
 ) {
   const start = (libraryDir?: string) => {
     const backend = startAssistant({
       reply,
       libraryDir,
-      services: { heldSignIn: () => signIn },
+      services: { heldSignIn: () => signIn, ...services },
       limits: { firstEventMs: 90_000, idleMs: 45_000 },
     });
     return { ...backend, stopWatching: backend.watchForStaleRuns() };
   };
-  let backend = start();
+  let backend = start(firstLibraryDir);
   const provider = createFakeProvider();
   const storage = createFakeStorage();
   const disk = new Map<string, CanvasDocument>();
   const world = { isRough: true };
   const fails = (share: number) => world.isRough && chance(share);
-  const lag = () => pause(between(0, 40));
+  const lag = async () => {
+    if (world.isRough) await pause(between(0, 40));
+  };
 
   async function answer(method: string, path: string, body: never): Promise<unknown> {
     const { pathname, searchParams } = new URL(path, 'http://backend');
@@ -106,18 +123,27 @@ export function createAssistantWorld(
     let lastId = searchParams.get('afterEventId');
     let isOpen = true;
 
+    const nextEvent = ({ bus }: typeof backend) =>
+      new Promise<void>((done) => {
+        const stop = bus.subscribeToRunEvents(runId, () => {
+          stop();
+          done();
+        });
+      });
+
     async function connect() {
       const asked = backend;
       const { events } = asked.runs.getRun(runId)!;
       let next = events.findIndex(({ eventId }) => eventId === lastId) + 1;
       listener.onOpen?.();
       while (isOpen && asked === backend && !fails(0.02)) {
-        while (isOpen && next < events.length && chance(0.9)) {
+        while (isOpen && next < events.length && (!world.isRough || chance(0.9))) {
           const event: AgentRunEvent = events[next++]!;
           lastId = event.eventId;
           listener.onEvent({ id: lastId, data: JSON.stringify(event) });
         }
-        await pause(between(1, 60));
+        if (world.isRough) await pause(between(1, 60));
+        else await nextEvent(asked);
       }
     }
     (async () => {
@@ -145,6 +171,11 @@ export function createAssistantWorld(
       for (const { runId } of killed.runs.activeRuns()) killed.cancelNewAgentRun(runId);
     },
 
+    close() {
+      backend.stopWatching();
+      backend.close();
+    },
+
     async openWindow(workflowId: string) {
       let isClosed = false;
       const alive = async <Value>(value: Promise<Value>) => {
@@ -158,9 +189,9 @@ export function createAssistantWorld(
       const tools = createAgentCanvasTools({
         canvas,
         queue,
-        getCapabilities: () => CAPABILITIES,
+        getCapabilities: () => capabilities,
         getReferenceAssets: () => [],
-        findRefusal: () => undefined,
+        findRefusal: (node) => findRefusal(node, canvas.getState().nodes),
         findWrittenNodeId: () => undefined,
         findUnfinishedNodeId: () => undefined,
       });
@@ -191,7 +222,7 @@ export function createAssistantWorld(
             groups,
             selectedNodeIds,
             recentlyCreatedNodeIds: [],
-            capabilities: CAPABILITIES,
+            capabilities,
             availableReferenceAssets: [],
             viewport: {
               x: 0,
@@ -203,13 +234,16 @@ export function createAssistantWorld(
               centerCanvasY: 0,
             },
           });
+          tools.noteReadNodes(context.nodes.map(({ id }) => id));
           await alive(lag());
           return context;
         },
         async executeToolCall(call, origin) {
           if (isClosed) return never();
-          onExecute(call, origin.runId);
-          return tools.executeToolCall(call, origin);
+          const noteResult = onExecute(call, origin.runId);
+          const result = await tools.executeToolCall(call, origin);
+          noteResult?.(result);
+          return result;
         },
         restoreClientRefs: tools.restoreClientRefs,
         recallToolCall: tools.recallToolCall,

@@ -1,4 +1,5 @@
 import type { Fields } from '../../http/call.ts';
+import { createCarelessModel } from '../careless/careless-model.ts';
 import { latestTurn, type Message } from '../messages.ts';
 import { everyday } from './everyday.ts';
 import { hostile, overgrown } from './hostile.ts';
@@ -24,9 +25,13 @@ const CONVERSATIONS: Readonly<Record<string, Conversation>> = {
   ...troubles,
 };
 
-/** Plays the conversations, and remembers for each run which step comes next. */
+/**
+ * Plays the conversations, and remembers for each run which step comes next. After "sandbox:careless",
+ * a model reads the message that makes the mistakes of real ones.
+ */
 export function createConversationPlayer() {
   const positions = new Map<string, number>();
+  const playCarelessly = createCarelessModel({ seed: String(Date.now()) });
 
   /**
    * The next reply of the conversation that the user's message names, or nothing when it names
@@ -34,7 +39,9 @@ export function createConversationPlayer() {
    */
   return function play(request: Fields, runId: string): Reply | undefined {
     const messages = request.messages as Message[];
-    const name = nameIn(latestTurn(messages).wish);
+    const { wish } = latestTurn(messages);
+    if (wish.startsWith('sandbox:careless ')) return playCarelessly(request, runId);
+    const name = nameIn(wish);
     const conversation = CONVERSATIONS[name];
     const isForced = typeof request.tool_choice === 'object';
     if (!conversation || (isForced && !conversation.isStubborn)) return undefined;

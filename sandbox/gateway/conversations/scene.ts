@@ -6,6 +6,7 @@ interface Job {
   nodeId: string;
   status: string;
   resultUrls?: string[];
+  error?: string;
 }
 
 export type Situation = ReturnType<typeof readSituation>;

@@ -1,0 +1,41 @@
+import { type Message, textOf } from '../messages.ts';
+
+/** A card as the system prompt describes it. */
+export interface ShownCard {
+  id: string;
+  type: string;
+  title: string;
+  prompt: string;
+  /** Whether the prompt is shown to its end. That of a card that isn't selected may be cut off. */
+  isWhole: boolean;
+  hasResult: boolean;
+  model?: string;
+}
+
+export type ShownCanvas = ReturnType<typeof readShownCanvas>;
+
+const SHOWN_OF_PROMPT = 120;
+const TEXT = /"(?:[^"\\]|\\.)*"/.source;
+
+/** What a model can read of the canvas and of its default models in the system prompt. */
+export function readShownCanvas(messages: readonly Message[]) {
+  const told = textOf(messages.find(({ role }) => role === 'system'));
+  const listed = /^Canvas nodes:\n((?:- .*\n)*)/m.exec(told)?.[1] ?? '';
+  const selected = /^Selected node IDs: (.*)\.$/m.exec(told)?.[1]?.split(', ') ?? [];
+  const cards = listed.split('\n').flatMap((line): ShownCard | [] => {
+    const [, id = '', type = '', rest = ''] = /^- (\S+): (\w+(?: Trim)?)(.*)$/.exec(line) ?? [];
+    const prompt = textAfter(' prompt=', rest);
+    const isWhole = selected.includes(id) || prompt.length < SHOWN_OF_PROMPT;
+    const hasResult = rest.includes(' result=present');
+    const model = / model=(\S+)/.exec(rest)?.[1];
+    return id ? { id, type, title: textAfter(' ', rest), prompt, isWhole, hasResult, model } : [];
+  });
+  const [, image = '', video = ''] = /default: (\S+) for images, (\S+) for videos/.exec(told) ?? [];
+  return { cards, defaults: { Image: image, Video: video } };
+}
+
+/** The first quoted text that directly follows these characters. */
+function textAfter(start: string, line: string) {
+  const [, text = '""'] = new RegExp(`${start}(${TEXT})`).exec(line) ?? [];
+  return String(JSON.parse(text));
+}

@@ -1,0 +1,62 @@
+import { afterEach, beforeEach, test, vi } from 'vitest';
+import { countWithNoun } from '../../shared/count.ts';
+import { type FaultKind, findFaults } from './checks.ts';
+import { describeRound } from './describe-round.ts';
+import { playRound } from './round.ts';
+
+/** More with `MORLAVEX_CARELESS_ROUNDS=5000`; from another one on with `MORLAVEX_RANDOM_SEED=17`. */
+const { MORLAVEX_CARELESS_ROUNDS: ROUNDS, MORLAVEX_RANDOM_SEED: FIRST } = process.env;
+const count = Number(ROUNDS ?? (FIRST ? 1 : 40));
+const seeds = [
+  ...Array.from({ length: count }, (_, place) => Number(FIRST ?? 1) + place),
+  // Each day brings new mistakes.
+  ...(ROUNDS || FIRST ? [] : [Math.floor(Math.random() * 1e9)]),
+];
+const MOST_TOLD = 3;
+const TIMEOUT = Math.max(180_000, count * 2000);
+
+beforeEach(() => {
+  for (const level of ['debug', 'warn', 'error'] as const)
+    vi.spyOn(console, level).mockReturnValue();
+  vi.useFakeTimers();
+  vi.setTimerTickMode('nextTimerAsync');
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test(
+  'a model that makes no mistakes fulfils each wish, and notices none of our rules',
+  () => playAll({ isCareful: true }),
+  TIMEOUT,
+);
+
+// Not all of this holds yet, so it is only played when somebody asks for it.
+test.runIf(ROUNDS || FIRST)(
+  'whatever mistakes a model makes, nobody loses work or pays for them',
+  () => playAll({ isCareful: false }),
+  TIMEOUT,
+);
+
+async function playAll(how: { isCareful: boolean }) {
+  const stories: string[] = [];
+  const counts: Partial<Record<FaultKind, number>> = {};
+  for (const seed of seeds) {
+    const round = await playRound(seed, how);
+    const faults = findFaults(round);
+    for (const kind of new Set(faults.map((fault) => fault.kind)))
+      counts[kind] = (counts[kind] ?? 0) + 1;
+    if (faults.length > 0) stories.push(describeRound(round, faults));
+  }
+  if (stories.length === 0) return;
+  const kinds = Object.entries(counts).map(
+    ([kind, times]) => `${String(times).padStart(6)} × ${kind}`,
+  );
+  throw new Error(
+    [
+      `${stories.length} of ${countWithNoun(seeds.length, 'round')} went wrong:`,
+      ...kinds,
+      ...stories.slice(0, MOST_TOLD).map((story) => `\n${story}`),
+    ].join('\n'),
+  );
+}
