@@ -8,6 +8,7 @@ import { makeNode } from './kit/make-node.ts';
 import { signUpAnew } from './kit/new-account.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
+import { openEar } from './kit/spoken-words.ts';
 
 const PATIENCE = { timeout: 60_000 };
 const running = runApplication({
@@ -135,9 +136,8 @@ test('a conversation comes back as it was left: edited, with all its words and i
   await find('agent-edit-input').fill('sandbox:several-calls');
   await find('agent-edit-send').click();
   await answer().getByText('Both are there.').waitFor(PATIENCE);
-  await find('spoken-news')
-    .getByText(/Both are there\.$/)
-    .waitFor();
+  const hear = await openEar(running.application.window);
+  await expect.poll(hear).toContain('Both are there.');
   await atRest();
   await reopen();
   await answer().getByText('I place them first.', { exact: true }).waitFor();

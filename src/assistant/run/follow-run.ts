@@ -3,7 +3,7 @@ import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts
 import type { AgentRunEvent } from '../../../shared/agent/run.ts';
 import { pause } from '../../../shared/pause.ts';
 import { timeZone } from '../../backend/time-zone.ts';
-import { appendAssistantDelta, beginParagraph, finishMessages } from '../trace/messages.ts';
+import { finishMessages, followAnswer } from '../trace/messages.ts';
 import { followProgress, type ProgressTask, upsertProgressTask } from '../trace/progress.ts';
 import { appendReasoning } from '../trace/replay.ts';
 import { applyToolResultToCards, endToolCards } from '../trace/tool-cards.ts';
@@ -93,21 +93,15 @@ export function createRunFollower(parts: Parts) {
   }
 
   function handle(event: AgentRunEvent, run: FollowedRun) {
-    setState(({ tasks }) => ({ tasks: followProgress(tasks, event) }));
+    const order = store.takeOrder();
+    setState(({ tasks, messages, toolCards }) => ({
+      tasks: followProgress(tasks, event),
+      messages: followAnswer(messages, event, { order, newestCard: toolCards.at(-1) }),
+    }));
     switch (event.type) {
       case 'reasoning_start':
       case 'reasoning_delta':
         setState(({ reasoningText }) => ({ reasoningText: appendReasoning(reasoningText, event) }));
-        return;
-      case 'assistant_delta': {
-        const order = store.takeOrder();
-        setState(({ messages }) => ({
-          messages: appendAssistantDelta(messages, event.delta, order),
-        }));
-        return;
-      }
-      case 'model_request_started':
-        setState(({ messages }) => ({ messages: beginParagraph(messages) }));
         return;
       case 'awaiting_generation':
         setState({ isRunning: true });
@@ -116,11 +110,9 @@ export function createRunFollower(parts: Parts) {
         toolCalls.handle(event);
         return;
       case 'tool_result': {
-        const order = store.takeOrder();
         const labels = buildAgentToolNodeLabels(currentContext());
-        setState(({ toolCards, messages }) => ({
+        setState(({ toolCards }) => ({
           toolCards: applyToolResultToCards(toolCards, event, order, labels),
-          messages: beginParagraph(messages),
         }));
         return;
       }

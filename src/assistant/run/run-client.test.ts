@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { type AgentRun, RUN_WAS_INTERRUPTED } from '../../../shared/agent/run.ts';
+import { type AgentRun, type NewRunEvent, RUN_WAS_INTERRUPTED } from '../../../shared/agent/run.ts';
 import { createFakeStorage } from '../../queue/testing.ts';
 import { openAssistant, toolCall } from './testing.ts';
 import { turnAfterFailure } from './turn-after-failure.ts';
@@ -48,17 +48,37 @@ test('a turn changes the canvas once, answers, and ends', async () => {
   expect(opened.streamPath()).toBeUndefined();
 });
 
-test('what is said after a step begins a paragraph', async () => {
-  await say('A boat');
-  opened.tell({ type: 'assistant_delta', delta: 'I place it.' }, toolCall('c1', 'createNodes'));
-  const result = { ok: true, toolCallId: 'c1', toolName: 'createNodes' };
-  opened.tell({ type: 'tool_result', toolCallId: 'c1', toolName: 'createNodes', result });
-  opened.tell({ type: 'model_request_started', model: {} as never, reasoning: '' });
-  opened.tell(
+test('what is said after a step stands below it, also when the conversation is opened again', async () => {
+  const talk: NewRunEvent[] = [
+    { type: 'assistant_delta', delta: 'I read first.' },
+    { type: 'model_request_started', model: {} as never, reasoning: '' },
+    { type: 'assistant_delta', delta: 'I place it.' },
+    toolCall('c1', 'createNodes'),
+    {
+      type: 'tool_result',
+      toolCallId: 'c1',
+      toolName: 'createNodes',
+      result: { ok: true, toolCallId: 'c1', toolName: 'createNodes' },
+    },
+    { type: 'model_request_started', model: {} as never, reasoning: '' },
     { type: 'assistant_delta', delta: 'It is ' },
     { type: 'assistant_delta', delta: 'there.' },
-  );
-  expect(state().messages.at(-1)?.text).toBe('I place it.\n\nIt is there.');
+  ];
+  const shown = () =>
+    [...state().messages, ...state().toolCards]
+      .sort((one, other) => one.order - other.order)
+      .map((item) => ('toolCall' in item ? item.toolCall.toolName : item.text));
+  const inOrder = ['A boat', 'I read first.\n\nI place it.', 'createNodes', 'It is there.'];
+  await say('A boat');
+  opened.tell(...talk.map((event) => ({ ...event, runId: 'run-1' })));
+  expect(shown()).toEqual(inOrder);
+
+  const events = talk.map((event, i) => ({ ...event, eventId: `e${i}`, runId: 'run-1' }));
+  const transcript = [{ role: 'user', content: 'A boat', timestamp: '' }];
+  const more = { status: 'running', pendingToolCallIds: [], events, transcript };
+  opened.runs.set('run-1', { ...savedRun(), ...more } as AgentRun);
+  await opened.assistant.openSavedConversation('run-1');
+  expect(shown()).toEqual(inOrder);
 });
 
 test('deleting and generating wait for the person, other calls go on meanwhile', async () => {

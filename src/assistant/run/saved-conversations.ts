@@ -7,7 +7,7 @@ import {
   isActiveRunStatus,
 } from '../../../shared/agent/run.ts';
 import type { CallTarget } from '../../agents/canvas-tools.ts';
-import { appendAssistantDelta, buildConversationMessages, inOrder } from '../trace/messages.ts';
+import { buildConversationMessages, followAnswer, inOrder } from '../trace/messages.ts';
 import { replayRunEvents } from '../trace/replay.ts';
 import { normalizeToolCall } from '../trace/tool-cards.ts';
 
@@ -64,13 +64,16 @@ export function readConversation(
     };
   }
   const replay = replayRunEvents(run, labels);
-  const words = replay.assistantText;
-  const messages = words ? appendAssistantDelta(said, words, said.length) : said;
-  const toolCards = replay.toolCards.map((card, index) => ({
+  const toolCards = replay.toolCards.map((card) => ({
     ...card,
-    order: messages.length + index,
+    order: said.length + card.order,
     runId: run.runId,
   }));
+  const messages = run.events.reduce((told, event, index) => {
+    const order = said.length + index;
+    const newestCard = toolCards.findLast((card) => card.order < order);
+    return followAnswer(told, event, { order, newestCard });
+  }, said);
   return {
     ...common,
     messages,
@@ -78,7 +81,7 @@ export function readConversation(
     tasks: replay.tasks,
     reasoningText: replay.reasoningText,
     run: { runId: run.runId, target, toolPermissionMode: run.toolPermissionMode ?? 'request' },
-    nextOrder: messages.length + toolCards.length,
+    nextOrder: said.length + run.events.length,
   };
 }
 

@@ -3,12 +3,14 @@ import type {
   AgentModelOptions,
   AgentRun,
   AgentRunAttachment,
+  AgentRunEvent,
   AgentRunSummary,
   ConversationEntry,
   TranscriptEntry,
 } from '../../../shared/agent/run.ts';
 import { textOf } from '../../../shared/fields.ts';
-import { endParagraph, type RunTrace, replayRunEvents } from './replay.ts';
+import { type RunTrace, replayRunEvents } from './replay.ts';
+import type { ToolCard } from './tool-cards.ts';
 
 /** A message in the conversation. */
 export interface AgentChatMessage
@@ -29,21 +31,25 @@ export interface AgentChatMessage
 
 type Messages = readonly AgentChatMessage[];
 
-export function appendAssistantDelta(messages: Messages, delta: string, order: number): Messages {
+/** The messages after an event of a run, which may continue the assistant's answer. */
+export function followAnswer(
+  messages: Messages,
+  event: AgentRunEvent,
+  { order, newestCard }: { order: number; newestCard: Pick<ToolCard, 'order'> | undefined },
+): Messages {
   const last = messages.at(-1);
-  if (last?.role === 'assistant') {
-    return messages.with(-1, { ...last, text: last.text + delta, isStreaming: true });
+  // What is said after a step stands below its card, where the person reads.
+  const isOpen = last?.role === 'assistant' && last.order > (newestCard?.order ?? -1);
+  if (event.type === 'assistant_delta') {
+    const { delta } = event;
+    if (isOpen) return messages.with(-1, { ...last, text: last.text + delta, isStreaming: true });
+    const message = { ...blankMessage('assistant', order), text: delta, isStreaming: true };
+    return [...finishMessages(messages), message];
   }
-  const message = { ...blankMessage('assistant', order), text: delta, isStreaming: true };
-  return [...messages, message];
-}
-
-/** Starts a new paragraph, since the assistant begins a new sentence after each step. */
-export function beginParagraph(messages: Messages): Messages {
-  const last = messages.at(-1);
-  if (!last?.isStreaming) return messages;
-  const text = endParagraph(last.text);
-  return text === last.text ? messages : messages.with(-1, { ...last, text });
+  const isNewStep = event.type === 'model_request_started' || event.type === 'tool_result';
+  return isNewStep && isOpen && last.isStreaming && !last.text.endsWith('\n\n')
+    ? messages.with(-1, { ...last, text: `${last.text}\n\n` })
+    : messages;
 }
 
 export const blankMessage = (role: AgentChatMessage['role'], order: number): AgentChatMessage => ({
@@ -57,7 +63,9 @@ export const blankMessage = (role: AgentChatMessage['role'], order: number): Age
 
 export const finishMessages = (messages: Messages): Messages =>
   messages.some(({ isStreaming }) => isStreaming)
-    ? messages.map((message) => ({ ...message, isStreaming: false }))
+    ? messages.map((message) =>
+        message.isStreaming ? { ...message, isStreaming: false } : message,
+      )
     : messages;
 
 export function runToChatMessages(

@@ -22,10 +22,6 @@ export interface RunTrace {
   toolCards: readonly ToolCard[];
 }
 
-export interface Replay extends RunTrace {
-  assistantText: string;
-}
-
 const ENDINGS: readonly AgentRunEventType[] = ['run_completed', 'run_cancelled', 'run_error'];
 
 /** Adds to the model's thoughts. Each of its steps begins a new paragraph. */
@@ -34,21 +30,11 @@ export function appendReasoning(text: string, event: AgentRunEvent) {
   return event.type === 'reasoning_start' && text ? `${text}\n\n` : text;
 }
 
-export const endParagraph = (text: string) =>
-  text && !text.endsWith('\n\n') ? `${text}\n\n` : text;
-
-/** Adds to the assistant's words. Each of its steps begins a new paragraph. */
-function appendWords(text: string, event: AgentRunEvent) {
-  if (event.type === 'assistant_delta') return text + event.delta;
-  const isNewStep = event.type === 'model_request_started' || event.type === 'tool_result';
-  return isNewStep ? endParagraph(text) : text;
-}
-
 /** Rebuilds the steps and thoughts of a run from its saved events. */
 export function replayRunEvents(
   { events, pendingToolCallIds }: Pick<AgentRun, 'events' | 'pendingToolCallIds'>,
   knownLabels: AgentToolNodeLabels = new Map(),
-): Replay {
+): RunTrace {
   const pending = new Set(pendingToolCallIds);
   const hidden = new Set<string>();
   const labels = new Map(knownLabels);
@@ -85,7 +71,6 @@ export function replayRunEvents(
   }
 
   return {
-    assistantText: events.reduce(appendWords, ''),
     reasoningText: events.reduce(appendReasoning, ''),
     tasks,
     toolCards,
