@@ -44,6 +44,12 @@ beforeAll(async () => {
   await find('new-agent-send-button').waitFor();
 });
 
+test('a line across an answer is as wide as its words', async () => {
+  const widthOf = async (selector: string) =>
+    (await log().locator(selector).last().boundingBox())!.width;
+  expect(await widthOf('hr')).toBe(await widthOf('blockquote'));
+});
+
 /** Where the question stands in each frame, and whether the answer still has room below it. */
 const WATCH = `{
   globalThis.seen = [];
@@ -182,4 +188,26 @@ test('a whole screenplay is pasted, taken back, and sent as it is', async () => 
   const said = log().locator('[data-scroll-anchor]').last();
   await said.getByText('Read this:').waitFor();
   await expect.poll(() => said.getByText('Read this:').textContent()).toBe(`Read this:${script}`);
+});
+
+test('a chosen model goes along when its sentence is cut and pasted', async () => {
+  const { keyboard } = running.application.window;
+  const field = find('new-agent-prompt-input');
+  const chip = field.locator('[data-agent-model-chip]');
+  await find('new-agent-send-button').waitFor();
+  await field.click();
+  await keyboard.type('/');
+  await find('agent-model-tag-option').last().click();
+  await keyboard.type('a boat');
+  const sentence = await field.innerText();
+  await keyboard.press('Control+a');
+  await keyboard.press('Control+x');
+  await expect.poll(() => chip.count()).toBe(0);
+  await keyboard.press('Control+v');
+  await chip.waitFor();
+  expect(await field.innerText()).toBe(sentence);
+  await keyboard.press('Control+z');
+  await keyboard.press('Control+z');
+  await chip.waitFor();
+  expect(await field.innerText()).toBe(sentence);
 });

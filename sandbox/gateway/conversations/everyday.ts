@@ -20,6 +20,8 @@ boat.launch({ rain: true });
 
 > Mind the storm drain.
 
+---
+
 More [about boats](https://example.com/boats), and a picture that must not load: ![boat](https://example.com/boat.png)
 `;
 

@@ -1,4 +1,11 @@
-import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect } from 'react';
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+} from 'react';
+import { splitModelTagSegments } from '../../../shared/model-tags.ts';
 import { forgetHistoryOf, keepHistoryOf } from '../../ui/field-history.ts';
 import styles from './agent-prompt-editor.module.css';
 import {
@@ -20,16 +27,17 @@ interface AgentPromptEditorProps {
   onKeyDown(event: KeyboardEvent, selection: Selection): void;
 }
 
+/** Sends the event before an `execCommand`, which sends none. The field's undo history needs it. */
+const announceInput = (editor: HTMLElement, inputType: string) =>
+  editor.dispatchEvent(new InputEvent('beforeinput', { bubbles: true, inputType }));
+
 /**
  * Inserts plain text as one step for undo. The browser's own command for text inserts line by line and
  * takes minutes for a long text.
  */
 function insertPlain(editor: HTMLElement, text: string) {
   if (!text) return;
-  // `execCommand` sends no such event, which the field's undo history needs.
-  editor.dispatchEvent(
-    new InputEvent('beforeinput', { bubbles: true, inputType: 'insertFromPaste' }),
-  );
+  announceInput(editor, 'insertFromPaste');
   const plain = text.replace(/\r\n?/g, '\n').replaceAll('&', '&amp;').replaceAll('<', '&lt;');
   document.execCommand('insertHTML', false, plain);
 }
@@ -66,6 +74,27 @@ export function AgentPromptEditor({
     });
   }, [editor]);
 
+  /** Copies the whole tags of models, of which the browser would take no letter. */
+  function copySelected(event: ClipboardEvent, { isCut = false } = {}) {
+    const element = editor.current!;
+    const { start, end } = readComposerSelection(element);
+    if (start === end) return;
+    event.preventDefault();
+    event.clipboardData.setData('text/plain', readComposerText(element).slice(start, end));
+    if (!isCut) return;
+    announceInput(element, 'deleteByCut');
+    document.execCommand('delete');
+  }
+
+  function paste(text: string) {
+    const element = editor.current!;
+    insertPlain(element, text);
+    if (splitModelTagSegments(text).every(({ type }) => type === 'text')) return;
+    const { start } = readComposerSelection(element);
+    renderComposerContent(element, readComposerText(element), styles.chip);
+    setComposerCaret(element, start);
+  }
+
   const tellSelection = () => onSelectionChange(readComposerSelection(editor.current!));
   return (
     <div className={styles.field}>
@@ -100,8 +129,10 @@ export function AgentPromptEditor({
         onMouseUp={tellSelection}
         onPaste={(event) => {
           event.preventDefault();
-          insertPlain(editor.current!, event.clipboardData.getData('text/plain'));
+          paste(event.clipboardData.getData('text/plain'));
         }}
+        onCopy={copySelected}
+        onCut={(event) => copySelected(event, { isCut: true })}
         onDrop={(event) => {
           const { types } = event.dataTransfer;
           const text = !types.includes('Files') && event.dataTransfer.getData('text/plain');
@@ -109,7 +140,7 @@ export function AgentPromptEditor({
           event.preventDefault();
           event.stopPropagation();
           editor.current!.focus();
-          insertPlain(editor.current!, text);
+          paste(text);
         }}
         onKeyDown={(event) => {
           // During text composition, as for Japanese, Enter ends a word and doesn't send the message.
