@@ -23,7 +23,7 @@ export interface NodeLink {
 
 const PLACEHOLDER = /^(?:node|tool|run|queue|project)[-_][a-z0-9_-]{6,}$/i;
 
-export function safeNodeLabel(title: unknown, type?: unknown, calloutCode?: unknown) {
+function safeNodeLabel(title: unknown, type?: unknown, calloutCode?: unknown) {
   const text = textOf(title);
   const isInternal = !text || looksLikeNodeId(text) || PLACEHOLDER.test(text);
   const code = textOf(calloutCode);
@@ -36,9 +36,10 @@ function fallbackLabel(type: unknown) {
   return name.toLowerCase() === 'node' ? 'Untitled node' : `${name} node`;
 }
 
-export function createdNodeLabel(entry: Fields) {
-  const title = createNodeDisplayTitle(entry);
-  return safeNodeLabel(title === entry.type ? '' : title, entry.type, entry.calloutCode);
+/** A node is named by its title, or else by the first words of its prompt. */
+export function shownNodeLabel(node: Fields) {
+  const title = createNodeDisplayTitle(node);
+  return safeNodeLabel(title === node.type ? '' : title, node.type, node.calloutCode);
 }
 
 const keyOf = (reference: unknown) => {
@@ -96,7 +97,7 @@ function labelNodes(canvasContext: Fields) {
     const nodeId = filledTextOf(node.id);
     if (!nodeId) continue;
     labels.set(nodeId, {
-      label: safeNodeLabel(node.title, node.type, node.calloutCode),
+      label: shownNodeLabel(node),
       type: filledTextOf(node.type) ?? 'Node',
       modelLabel: models.get(modelOf(node)),
       nodeId,
@@ -138,7 +139,7 @@ export function noteToolCallLabels(
       if (!clientRef) continue;
       const nodeId = filledTextOf(fieldsOf(createdNodeIds)[clientRef]);
       const label = {
-        label: createdNodeLabel(entry),
+        label: shownNodeLabel(entry),
         type: filledTextOf(entry.type) ?? 'Node',
         modelLabel: models.get(modelOf(entry)),
         nodeId,

@@ -2,9 +2,9 @@ import { countWithNoun } from '../count.ts';
 import { type Fields, fieldsOf, listOf, lookUp, textOf } from '../fields.ts';
 import {
   type AgentToolNodeLabels,
-  createdNodeLabel,
   labelOf,
   linkForRef,
+  shownNodeLabel,
 } from './agent-node-labels.ts';
 import { getAgentSkillDisplayName, isHiddenAgentSkillId } from './agent-skill-display-names.ts';
 import type { AgentToolCall, AgentToolResult, TakeVerdict } from './run.ts';
@@ -203,7 +203,7 @@ function tell({
       return {
         description: `${say('Created', 'Creating', 'Create')} ${countWithNoun(nodes.length, 'node')}`,
         details: nodes.map((entry) => {
-          const label = createdNodeLabel(entry);
+          const label = shownNodeLabel(entry);
           const clientRef = textOf(entry.clientRef);
           const nodeId = textOf(createdNodeIds[clientRef]) || labels.get(clientRef)?.nodeId;
           return toolDetail(`${textOf(entry.type) || 'Node'} - ${label}`, { label, nodeId });

@@ -8,6 +8,8 @@ import { presentAgentTool } from '../../../shared/agent/agent-tool-presentation.
 import type { AgentToolCall } from '../../../shared/agent/run.ts';
 import { countWithNoun } from '../../../shared/count.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { canvas } from '../../document/store.ts';
 import { countGenerations } from '../../queue/queue-plan.ts';
 import { Button } from '../../ui/button.tsx';
 import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
@@ -43,7 +45,8 @@ export function GenerationApprovalCard({
   const { toolCall } = card;
   const labels = mergeAgentToolNodeLabels(sharedNodeLabels, card.nodeLabels);
   const { primaryAction, secondaryAction } = presentAgentTool({ ...card, labels });
-  const targets = isSettled ? [] : approvalTargets(toolCall, labels, nodes);
+  const onCanvas = indexNodes(canvas.getState().nodes);
+  const targets = isSettled ? [] : approvalTargets(toolCall, labels, nodes, onCanvas);
   const isDeletion = toolCall.toolName === 'deleteNodes';
   const count = isDeletion
     ? countWithNoun(nodes.length, 'node')

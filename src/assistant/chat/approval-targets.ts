@@ -1,12 +1,10 @@
-import {
-  type AgentToolNodeLabels,
-  safeNodeLabel,
-} from '../../../shared/agent/agent-node-labels.ts';
+import type { AgentToolNodeLabels } from '../../../shared/agent/agent-node-labels.ts';
 import type { AgentToolCall } from '../../../shared/agent/run.ts';
 import { fieldsOf, filledTextOf } from '../../../shared/fields.ts';
-import { findImageModel, findVideoModel } from '../../../shared/providers.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { parseStringList } from '../../agents/tools/tool-operation.ts';
+import type { NodeIndex } from '../../document/node-index.ts';
+import { describeRun } from '../../queue/run-record.ts';
 
 interface ApprovalTarget {
   nodeId?: string;
@@ -17,15 +15,21 @@ interface ApprovalTarget {
 const CANVAS_NODE_ID = /^(?:[0-9a-f]{8}-[0-9a-f-]{27,}|agent-[a-z0-9-]+-[0-9a-f]{8})$/i;
 
 /**
- * The nodes that the question names. `nodes` are all that the answer would generate or delete, as they
- * are now: the person may have renamed them since.
+ * The nodes that the question names, as the queue will name them. `nodes` are all that the answer would
+ * generate or delete, as they are now: the person may have renamed them since.
  */
 export function approvalTargets(
   { input }: AgentToolCall,
   labels: AgentToolNodeLabels,
-  nodes: readonly WorkflowNode[] = [],
+  nodes: readonly WorkflowNode[],
+  canvas: NodeIndex,
 ): ApprovalTarget[] {
-  if (nodes.length > 0) return nodes.map(describeNode);
+  if (nodes.length > 0) {
+    return nodes.map((node) => {
+      const { title: label, model: modelLabel } = describeRun(node, canvas);
+      return { nodeId: node.id, label, modelLabel };
+    });
+  }
   const { targets, nodeIds } = fieldsOf(input);
   const meant: unknown[] = Array.isArray(targets)
     ? targets
@@ -42,9 +46,3 @@ export function approvalTargets(
     };
   });
 }
-
-const describeNode = ({ id, title, type, calloutCode, ...node }: WorkflowNode) => ({
-  nodeId: id,
-  label: safeNodeLabel(title, type, calloutCode),
-  modelLabel: (findVideoModel(node.videoModel) ?? findImageModel(node.imageModel))?.name,
-});
