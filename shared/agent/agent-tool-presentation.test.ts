@@ -102,7 +102,10 @@ test.each([
     'updateNodes',
     {
       updates: [
-        { target: { nodeId: 'clip' }, patch: { videoDuration: 5, webSearch: true, title: 'A' } },
+        {
+          target: { nodeId: 'clip' },
+          patch: { videoDuration: 5, webSearch: true, title: 'A', prompt: '' },
+        },
       ],
     },
     'Updating 1 node',

@@ -274,7 +274,9 @@ function tell({
   }
 }
 
+/** The names of the changed fields. Empty texts, which some models send along, change nothing. */
 const changedFields = (patch: Fields) =>
-  Object.keys(patch)
-    .flatMap((field) => lookUp(FIELD_LABELS, field) ?? [])
+  Object.entries(patch)
+    .filter(([, value]) => typeof value !== 'string' || value.trim())
+    .flatMap(([field]) => lookUp(FIELD_LABELS, field) ?? [])
     .join(', ');

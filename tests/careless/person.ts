@@ -109,7 +109,13 @@ export function createPerson(
     if (!question) return;
     const { toolCall: call, runId, asked } = question;
     const { nodes } = window.tools.findConcernedNodes(call, runId, asked);
+    const isThere = ({ id, prompt }: WorkflowNode) =>
+      log
+        .slice(log.findLastIndex(({ type }) => type === 'message'))
+        .some((one) => one.type === 'order' && one.node.id === id && one.node.prompt === prompt) &&
+      canvas.getNode(id)?.status === 'success';
     const isWished = (node: WorkflowNode) =>
+      !isThere(node) &&
       wishes.some(
         (wish) =>
           isMeant(wish, node) &&
