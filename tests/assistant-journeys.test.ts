@@ -71,14 +71,42 @@ test('a question about a document and a clip is answered from what is in them', 
   await find('topbar-projects').click();
   await find('project-row').first().getByRole('button').first().click();
   await find('canvas-node').waitFor();
-  await window.evaluate(`(() => {
-    const dataTransfer = new DataTransfer();
-    dataTransfer.items.add(new File(['Rain on the harbour.'], 'scene.md'));
-    const drop = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer });
-    document.querySelector('[data-testid="ask-morly-button"]').dispatchEvent(drop);
-  })()`);
+  await dropFile('ask-morly-button', 'scene.md', 'Rain on the harbour.');
   await answer().getByText('The boat is called Marigold.').waitFor(PATIENCE);
   await cards.getByText('scene').waitFor(PATIENCE);
+});
+
+/** Drops a text file on an element. */
+const dropFile = (testId: string, name: string, words: string) =>
+  running.application.window.evaluate(`(() => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File([${JSON.stringify(words)}], ${JSON.stringify(name)}));
+    const drop = new DragEvent('drop', { bubbles: true, cancelable: true, dataTransfer });
+    document.querySelector('[data-testid="${testId}"]').dispatchEvent(drop);
+  })()`);
+
+test('a message waits for the file that is still being read, unless its writer goes on', async () => {
+  const { window } = running.application;
+  const { promise: isRead, resolve: read } = Promise.withResolvers<void>();
+  await window.route('**/documents?*', async (route) => {
+    await isRead;
+    await route.continue();
+  });
+  await find('ask-morly-button').click();
+  await dropFile('new-agent-prompt-input', 'scene.md', 'Rain on the harbour.');
+  await find('new-agent-prompt-input').fill('What is it about? sandbox:attached');
+  await press('Enter');
+  await find('new-agent-waits-for-file').waitFor();
+  await press('Space');
+  await find('new-agent-send-button').waitFor();
+  await press('Enter');
+  await find('new-agent-waits-for-file').waitFor();
+  expect(await answer().innerText()).toBe('');
+  read();
+  await find('new-agent-agree').click();
+  await answer().getByText('Rain on the harbour.').waitFor(PATIENCE);
+  await answer().getByTestId('agent-attachment-card').getByText('scene').waitFor();
+  await window.unroute('**/documents?*');
 });
 
 test('a run goes on after the application was closed in its middle, and makes its picture once', async () => {

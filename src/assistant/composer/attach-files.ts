@@ -16,22 +16,33 @@ interface StoredFile {
   url: string;
 }
 
-/** Whether files are on their way to the next message. */
-export const useAttaching = createAccountStore(() => ({ isAttaching: false }));
+/** Whether files are on their way to the next message, and whether it is sent as soon as they are there. */
+export const useAttaching = createAccountStore(() => ({ isAttaching: false, isAwaited: false }));
+
+/** The person writes on, or has pressed the button again. */
+export const keepDraftBack = () => useAttaching.setState({ isAwaited: false });
+
+let attaching = Promise.resolve(false);
+
+/** Waits for the files that are on their way. Answers whether they were attached. */
+export const whenAttached = () => attaching;
 
 /**
  * Uploads files and attaches them to the next message. Without files, the shell of the desktop
  * application asks for them.
  */
-export async function attachFilesToComposer(files?: readonly File[]) {
-  if (useAttaching.getState().isAttaching) return;
+export function attachFilesToComposer(files?: readonly File[]) {
+  if (!useAttaching.getState().isAttaching) attaching = uploadAndAttach(files);
+}
+
+async function uploadAndAttach(files?: readonly File[]) {
   useAttaching.setState({ isAttaching: true });
   assistant.store.setState({ error: undefined });
   const { conversationId, messages } = assistant.store.getState();
   const isSameAccount = watchAccount();
   try {
     const workflowId = await ensureWorkflowSaved();
-    if (!workflowId) return;
+    if (!workflowId) return false;
     const { documents = [], media = [] } = files
       ? await sendFiles(files, {
           fetchBackend: fetchLocalBackend,
@@ -39,16 +50,17 @@ export async function attachFilesToComposer(files?: readonly File[]) {
           account: getCurrentSignInUser(),
         })
       : await callShell('upload-documents', { workflowId });
-    if (workflowId !== canvas.getState().workflowId) return;
+    if (workflowId !== canvas.getState().workflowId) return false;
     // If the person has gone to another conversation, the files are not attached to it. An empty one gives
     // way by itself to the project's newest, which opens with the panel.
     const isSame = conversationId === assistant.store.getState().conversationId;
-    if (!isSame && messages.length > 0) return;
+    if (!isSame && messages.length > 0) return false;
     attach([...documents.map(toDocumentAttachment), ...media.map(buildUploadedFileAttachment)]);
+    return true;
   } catch (failure) {
-    if (!isSameAccount()) return;
     const error = messageOf(failure) || 'Could not attach the files';
-    assistant.store.setState({ error });
+    if (isSameAccount()) assistant.store.setState({ error });
+    return false;
   } finally {
     useAttaching.setState({ isAttaching: false });
   }

@@ -9,18 +9,12 @@ import { assistant } from '../assistant.ts';
 import { AgentAttachmentCard } from '../composer/AgentAttachmentCard.tsx';
 import { AgentAttachmentStrip } from '../composer/AgentAttachmentStrip.tsx';
 import { AgentPromptEditor } from '../composer/AgentPromptEditor.tsx';
+import { keepDraftBack } from '../composer/attach-files.ts';
 import { type Selection, setComposerCaret } from '../composer/composer-text.ts';
-import {
-  attach,
-  clearDraft,
-  detach,
-  EMPTY_DRAFT,
-  isDraft,
-  useDraft,
-  writeDraft,
-} from '../composer/draft.ts';
+import { attach, detach, useDraft, writeDraft } from '../composer/draft.ts';
 import { removeModelTagAtCaret } from '../composer/model-tags.ts';
 import { SlashModelMenu } from '../composer/SlashModelMenu.tsx';
+import { sendDraft } from '../composer/send-draft.ts';
 import { useSlashMenu } from '../composer/use-slash-menu.ts';
 import { useModelTags } from '../model-tags.ts';
 import { ComposerFooter } from './ComposerFooter.tsx';
@@ -62,19 +56,6 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
     });
   }, [added]);
 
-  async function send() {
-    // A message can't be sent while the assistant is working.
-    if (assistant.store.getState().isRunning) return;
-    const draft = useDraft.getState();
-    const sending = assistant.sendAgentMessage(draft);
-    // The field is emptied at once, so that the person can write the next message.
-    if (assistant.store.getState().isRunning) clearDraft();
-    await sending;
-    // Without the person's agreement the message was not sent, so it returns to the field.
-    const isKeptBack = assistant.store.getState().unsentTurn === draft;
-    if (isKeptBack && isDraft(EMPTY_DRAFT)) useDraft.setState(draft);
-  }
-
   function handleKey(event: KeyboardEvent, { start, end }: Selection) {
     if (menu.handleKey(event)) return;
     const deletion = { Backspace: 'backward', Delete: 'forward' }[event.key];
@@ -83,7 +64,7 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
       menu.allow();
       writeAndReturn(removed.value, removed.cursorIndex);
     } else if (event.key === 'Enter' && !event.shiftKey) {
-      void send();
+      void sendDraft();
     } else {
       return;
     }
@@ -108,7 +89,7 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
       tabIndex={-1}
       aria-label="Next message"
       data-narrow={panelWidth < ROOMY || undefined}
-      onSubmit={send}
+      onSubmit={sendDraft}
     >
       <SlashModelMenu menu={menu} />
       <PromptInputHeader>
@@ -133,6 +114,7 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
           testId="new-agent-prompt-input"
           onChange={(value, cursor) => {
             menu.allow();
+            keepDraftBack();
             writeDraft(value, cursor);
           }}
           onSelectionChange={({ start }) => useDraft.setState({ cursorIndex: start })}

@@ -13,7 +13,7 @@ import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
 import { isFreeModel } from '../agent-models.ts';
 import { assistant } from '../assistant.ts';
-import { attachFilesToComposer, useAttaching } from '../composer/attach-files.ts';
+import { attachFilesToComposer, keepDraftBack, useAttaching } from '../composer/attach-files.ts';
 import { AGENT_ATTACHMENT_ACCEPT } from '../composer/send-files.ts';
 import { AgentModelMenu } from './AgentModelMenu.tsx';
 import styles from './composer.module.css';
@@ -87,7 +87,7 @@ export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFoot
             onClick={() => setState({ toolPermissionMode: mode === 'auto' ? 'request' : 'auto' })}
           >
             <Hand size={16} aria-hidden />
-            <span className={styles.ruleName}>{mode === 'auto' ? 'Yolo' : 'Request'}</span>
+            <span className={styles.inRoomyPanel}>{mode === 'auto' ? 'Yolo' : 'Request'}</span>
           </PromptInputButton>
         </Tooltip>
       </TooltipGroup>
@@ -106,28 +106,56 @@ export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFoot
             </PromptInputButton>
           </Tooltip>
         )}
-        {isRunning ? (
-          <button
-            type="button"
-            className={styles.cancel}
-            data-testid="new-agent-cancel-run"
-            onClick={ignoreDoubleClick(() => {
-              assistant.cancelRun();
-              speak('Morly has stopped');
-            })}
-          >
-            <Square size={10} fill="currentColor" aria-hidden />
-            Cancel run
-          </button>
-        ) : (
-          <PromptInputSubmit
-            data-testid="new-agent-send-button"
-            disabled={isEmpty || !modelName}
-            // A double click on "Cancel run" must not send what is being written.
-            onClick={(event) => event.detail > 1 && event.preventDefault()}
-          />
-        )}
+        <SendButton isEmpty={isEmpty} />
       </PromptInputTools>
     </PromptInputFooter>
+  );
+}
+
+/** Sends the message, keeps it back while it waits for its files, or stops the run. */
+function SendButton({ isEmpty }: { isEmpty: boolean }) {
+  const isRunning = useConversation((state) => state.isRunning);
+  const modelName = useConversation((state) => state.modelName);
+  const { isAttaching, isAwaited } = useAttaching();
+  if (isRunning) {
+    return (
+      <button
+        type="button"
+        className={styles.cancel}
+        data-testid="new-agent-cancel-run"
+        onClick={ignoreDoubleClick(() => {
+          assistant.cancelRun();
+          speak('Morly has stopped');
+        })}
+      >
+        <Square size={10} fill="currentColor" aria-hidden />
+        Cancel run
+      </button>
+    );
+  }
+  if (isAwaited) {
+    return (
+      <button
+        type="button"
+        className={styles.cancel}
+        aria-label="Waiting for file. Press to keep the message back"
+        data-testid="new-agent-waits-for-file"
+        // The second click of a double click on the send button.
+        onClick={ignoreDoubleClick(keepDraftBack)}
+      >
+        <Spinner size={14} />
+        <span>
+          Waiting<span className={styles.inRoomyPanel}> for file</span>
+        </span>
+      </button>
+    );
+  }
+  return (
+    <PromptInputSubmit
+      data-testid="new-agent-send-button"
+      disabled={(isEmpty && !isAttaching) || !modelName}
+      // A double click on "Cancel run" must not send what is being written.
+      onClick={(event) => event.detail > 1 && event.preventDefault()}
+    />
   );
 }
