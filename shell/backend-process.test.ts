@@ -252,7 +252,7 @@ test('a real child gets its settings, and ends when the shell lets go of it', as
       '[Backend] stderr:',
       `0 /library ${join('/user', 'config')} local ${folder}`,
     );
-    await vi.waitFor(() => expect(onNotice).toHaveBeenCalledWith('Please note'));
+    await expect.poll(() => onNotice).toHaveBeenCalledWith('Please note');
     const ended = once(child!, 'exit');
     child!.stdin!.end();
     expect(await ended).toEqual([0, null]);

@@ -68,7 +68,8 @@ describe('nothing stops anybody beside the assistant', () => {
       await key('Enter');
       await find('agent-model-tag-option').waitFor({ state: 'detached' });
       // The cursor moves behind the name only after the name was drawn.
-      await running.application.window.waitForTimeout(200);
+      const atCursor = 'getSelection().focusNode.textContent.trim()';
+      await expect.poll(() => running.application.window.evaluate(atCursor)).toBe('');
       await words().press('/');
       await find('agent-model-tag-option').waitFor();
     },

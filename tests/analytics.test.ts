@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { gunzipSync } from 'node:zlib';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test } from 'vitest';
 import {
   type Application,
   createProfile,
@@ -86,7 +86,7 @@ test('a project of the analytics service learns who works, and none of their wor
   application = await startApplication(profile);
   const { window } = application;
   await signUp(window, 'ada@example.com');
-  await vi.waitFor(async () => expect(await isSdkThere(window)).toBe(true), 10_000);
+  await expect.poll(() => isSdkThere(window)).toBe(true);
   await window.getByTestId('topbar-title').dblclick();
   await window.getByTestId('topbar-title-input').fill('Secret lanterns');
   await window.keyboard.press('Enter');
@@ -97,7 +97,7 @@ test('a project of the analytics service learns who works, and none of their wor
   await window.getByTestId('account-email').getByText('ada').waitFor();
   await window.evaluate(`document.body.insertAdjacentHTML('beforeend',
     '<p data-testid="the-end" title="secret">secret</p>')`);
-  await vi.waitFor(() => expect(recording()).toContain('the-end'), 15_000);
+  await expect.poll(() => recording()).toContain('the-end');
   const sent = recording() + JSON.stringify(events);
   const traces = [/secret.{9}/gi, new RegExp(`.{30}${join(import.meta.dirname, '..')}.{30}`, 'g')];
   expect(traces.flatMap((trace) => sent.match(trace) ?? [])).toEqual([]);
@@ -130,17 +130,15 @@ test('the way of a newcomer is told step by step, and no step twice', async () =
       .filter(({ event }) => event === 'product.onboarding')
       .map(({ properties }) => [properties.action, properties.step, properties.step_index]);
   const seen = ['step_viewed', 'image_node_created', 1];
-  await vi.waitFor(
-    () =>
-      expect(told()).toEqual([
-        ['step_viewed', 'welcome', 0],
-        ['started', undefined, undefined],
-        seen,
-        seen,
-        ['dropped_off', 'image_node_created', 1],
-      ]),
-    10_000,
-  );
+  await expect
+    .poll(told)
+    .toEqual([
+      ['step_viewed', 'welcome', 0],
+      ['started', undefined, undefined],
+      seen,
+      seen,
+      ['dropped_off', 'image_node_created', 1],
+    ]);
 });
 
 test('without a token nothing is loaded and nothing sent', async () => {

@@ -39,8 +39,9 @@ test('a range is set and heard by keys alone, and Escape leaves it as it was', a
   expect([await secondsOf('start'), await secondsOf('end')]).toEqual([4.5, 5]);
   expect(await findBarriers(page)).toEqual([]);
 
+  const isPlaying = sound().getByLabel('Stop', { exact: true }).waitFor();
   await page.keyboard.press('Space');
-  await sound().getByLabel('Stop', { exact: true }).waitFor();
+  await isPlaying;
   await sound().getByLabel('Play', { exact: true }).waitFor();
   const heard = await sound()
     .locator('audio')

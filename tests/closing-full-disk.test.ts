@@ -68,5 +68,4 @@ test.skipIf(!disk)(
     const words = next.getByTestId('node-prompt-input').getByText('A fox in the snow');
     await words.waitFor();
   },
-  120_000,
 );

@@ -4,7 +4,6 @@ import { record, tone } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const PATIENCE = { timeout: 30_000 };
 const PROVIDERS = ['runware', 'fal'];
 
 const running = runApplication({ isShared: true, isSignedIn: true, hasProviders: true });
@@ -15,7 +14,7 @@ beforeAll(async () => {
   for (const provider of PROVIDERS) {
     await find(`api-provider-key-${provider}`).fill(`${provider}-key`);
     await keyboard.press('Enter');
-    await find(`api-provider-connection-${provider}`).getByText('Connected').waitFor(PATIENCE);
+    await find(`api-provider-connection-${provider}`).getByText('Connected').waitFor();
   }
   await find('api-provider-close').click();
 });
@@ -35,8 +34,8 @@ async function orderDraft(provider: string, position: { x: number; y: number }) 
 test('a draft of somebody’s own provider becomes the final film, or moves a character', async () => {
   const { window } = running.application;
   await orderDraft('fal', { x: 300, y: 200 });
-  await find('node-enhance-button').click(PATIENCE);
-  await window.getByTitle('Enhanced Draft').waitFor(PATIENCE);
+  await find('node-enhance-button').click();
+  await window.getByTitle('Enhanced Draft').waitFor();
 
   await find('canvas-node')
     .first()
@@ -57,7 +56,7 @@ test('a sound of this computer leads to a clip whose model listens to it', async
   const choosing = running.application.window.waitForEvent('filechooser');
   await running.application.window.getByText('Choose a file').click();
   await (await choosing).setFiles(river);
-  await find('canvas-node').getByText('river').waitFor(PATIENCE);
+  await find('canvas-node').getByText('river').waitFor();
   await find('node-connector-right').last().click();
   await find('context-menu-item-video-node').click();
   await find('node-model-picker').getByText('Seedance 2.5').waitFor();
@@ -65,10 +64,10 @@ test('a sound of this computer leads to a clip whose model listens to it', async
 
 test('a draft of Runware becomes the final film', async () => {
   await orderDraft('runware', { x: 1220, y: 250 });
-  await find('node-enhance-button').last().click(PATIENCE);
+  await find('node-enhance-button').last().click();
   const films = running.application.window.getByTitle('Enhanced Draft');
-  await expect.poll(() => films.count(), PATIENCE).toBe(2);
+  await expect.poll(() => films.count()).toBe(2);
   const sent = async () =>
     (await running.providers.requests('POST /runware/v1')).map(({ notes }) => notes.task.inputs);
-  await expect.poll(sent, PATIENCE).toContainEqual({ draftCache: expect.any(String) });
+  await expect.poll(sent).toContainEqual({ draftCache: expect.any(String) });
 });

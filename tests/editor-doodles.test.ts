@@ -195,16 +195,12 @@ test.each<[string, () => Promise<void>]>([
       await page.evaluate('editor.view.resetView()');
     },
   ],
-])(
-  '%s is saved as it was seen',
-  async (_, draw) => {
-    await openEditor();
-    await draw();
-    // At another size the thin lines of letters come out a little lighter or darker.
-    expect(await differenceWhenSaved()).toBeLessThan(200);
-  },
-  60_000,
-);
+])('%s is saved as it was seen', async (_, draw) => {
+  await openEditor();
+  await draw();
+  // At another size the thin lines of letters come out a little lighter or darker.
+  expect(await differenceWhenSaved()).toBeLessThan(200);
+});
 
 const objects = () =>
   page.evaluate<DoodleObject[]>('editor.session.store.getState().snapshot.doodleObjects');

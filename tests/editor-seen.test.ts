@@ -105,7 +105,6 @@ test.each<[string, [number, number], Partial<EditSnapshot>, zoom: number]>([
     // Drawn finer and finer while one looks.
     await expect.poll(countStrange, { timeout: 60_000, interval: 1000 }).toBeLessThan(100);
   },
-  90_000,
 );
 
 /**

@@ -194,10 +194,7 @@ test('a wait that takes too long ends, and the task goes on', async () => {
   await expect(generation).rejects.toThrow('Waiting for Fal timed out');
   const { providerTaskId = '', providerTaskKind = '' } = events[0]!;
   const task = { requestId: providerTaskId, modelId: providerTaskKind, apiKey };
-  await vi.waitFor(
-    async () => expect(await getFalTaskRecord(task)).toMatchObject({ status: 'success' }),
-    { timeout: 30_000 },
-  );
+  await expect.poll(() => getFalTaskRecord(task)).toMatchObject({ status: 'success' });
   expect(await sandbox.requests('PUT /fal/queue/:owner/:app/requests/:id/cancel')).toHaveLength(0);
 });
 
@@ -219,16 +216,10 @@ test('a request that breaks off is paid once, and its picture comes to the libra
     status: 'running',
     providerTaskKind: submission?.notes.endpoint,
   });
-  await vi.waitFor(
-    async () =>
-      expect(
-        await call(generationStatusHandler, {
-          params: { nodeId: 'n' },
-          query: { workflowId: 'w' },
-        }),
-      ).toMatchObject({ body: { status: 'success' } }),
-    { timeout: 30_000, interval: 200 },
-  );
+  const asked = { params: { nodeId: 'n' }, query: { workflowId: 'w' } };
+  await expect
+    .poll(() => call(generationStatusHandler, asked))
+    .toMatchObject({ body: { status: 'success' } });
   expect(await call(generateImageHandler, request)).toMatchObject({ status: 200 });
   expect(files('images').filter((name) => name.endsWith('.png'))).toHaveLength(1);
   expect(await sandbox.requests(SUBMIT)).toHaveLength(1);

@@ -97,7 +97,6 @@ test('a picture that was under way when the application was killed tells so', as
   expect(await submissions(running.profile, 'A slow fox')).toBe(1);
 });
 
-const PATIENCE = { timeout: 30_000 };
 const find = (testId: string) => running.application.window.getByTestId(testId);
 
 test('a prompt is written anew, follows its model, and can be taken back', async () => {
@@ -108,12 +107,12 @@ test('a prompt is written anew, follows its model, and can be taken back', async
   await find('canvas-background').dblclick({ position: { x: 300, y: 200 } });
   await find('context-menu-item-image').click();
   await improve.click();
-  await find('node-improve-error').waitFor(PATIENCE);
+  await find('node-improve-error').waitFor();
 
   await prompt.fill('A fox in the snow');
   await expect.poll(() => find('node-improve-error').count()).toBe(0);
   await improve.click();
-  await window.locator('[data-testid=node-improve-prompt][aria-pressed=true]').waitFor(PATIENCE);
+  await window.locator('[data-testid=node-improve-prompt][aria-pressed=true]').waitFor();
   const improved = 'A fox in the snow, in soft morning light, with a shallow depth of field';
   await expect.poll(() => prompt.inputValue()).toBe(improved);
 
@@ -123,12 +122,12 @@ test('a prompt is written anew, follows its model, and can be taken back', async
     .first()
     .click();
   await window.locator('[role=option][aria-selected=false]').last().click();
-  await expect.poll(() => prompt.inputValue(), PATIENCE).toMatch(/field, in soft morning light/);
+  await expect.poll(() => prompt.inputValue()).toMatch(/field, in soft morning light/);
 
   await find('canvas-background').click({ position: { x: 900, y: 700 } });
   for (const _ of ['the words', 'the model', 'the words']) await window.keyboard.press('Control+z');
   await find('canvas-node').click();
-  await expect.poll(() => prompt.inputValue(), PATIENCE).toBe('A fox in the snow');
+  await expect.poll(() => prompt.inputValue()).toBe('A fox in the snow');
 });
 
 test('words that are being rewritten are waited for, also by whoever goes to another project', async () => {
@@ -154,6 +153,6 @@ test('words that are being rewritten are waited for, also by whoever goes to ano
   await answer();
   await expect.poll(() => draftedText(profile)).toContain('A cat at noon, in soft morning light');
   await comeBack();
-  await application.window.getByRole('img', { name: 'Generated' }).waitFor(PATIENCE);
+  await application.window.getByRole('img', { name: 'Generated' }).waitFor();
   expect(await submissions(profile, 'A cat at noon')).toBe(0);
 });

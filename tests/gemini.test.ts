@@ -443,14 +443,10 @@ test('a video whose request breaks off is paid once, and comes to the library', 
     status: 202,
     body: { status: 'pending', phase: 'reconnecting' },
   });
-  await vi.waitFor(
-    async () => {
-      const request = { params: { nodeId: 'n' }, query: { workflowId: 'w' } };
-      const { body } = await call(service.generationStatusHandler, request);
-      expect(body).toMatchObject({ status: 'success' });
-    },
-    { timeout: 30_000, interval: 200 },
-  );
+  const asked = { params: { nodeId: 'n' }, query: { workflowId: 'w' } };
+  await expect
+    .poll(() => call(service.generationStatusHandler, asked))
+    .toMatchObject({ body: { status: 'success' } });
   expect(files('videos').filter((name) => name.endsWith('.mp4'))).toHaveLength(1);
   expect(await call(service.generateVideoHandler, { body })).toMatchObject({ status: 200 });
   expect(await sandbox.requests(INTERACT)).toHaveLength(1);

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { holdAnswers } from './kit/hold-answers.ts';
 import { type ProviderSandbox, startProviderSandbox } from './kit/provider-sandbox.ts';
 
 let home: string;
@@ -78,7 +79,7 @@ test.each([
         body: JSON.stringify(request),
       });
     // Omni's task is known only when its video is ready.
-    await sandbox.addFault('GET /gemini/v1beta/files/:name', { delayMs: 2000 });
+    await holdAnswers(sandbox, 'GET /gemini/v1beta/files/:name');
     const broken = generate(killed).catch(() => 'broken');
     await statusWhen(killed, ({ providerTaskId }) => Boolean(providerTaskId));
     backend.kill('SIGKILL');
@@ -91,5 +92,4 @@ test.each([
     expect(result.headers.get('content-type')).toMatch(new RegExp(`^${type}/`));
     expect(await sandbox.requests(submission)).toHaveLength(1);
   },
-  60_000,
 );

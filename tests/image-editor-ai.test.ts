@@ -25,7 +25,6 @@ beforeEach(async () => {
 });
 
 const find = (name: string) => running.application.window.getByTestId(`image-edit-${name}`);
-const PATIENCE = { timeout: 20_000 };
 const isOffered = (name: string) => find(name).isEnabled();
 
 const history = async () => {
@@ -73,13 +72,13 @@ test('a generated picture is enlarged, taken back, cut out and saved for good', 
   await find('tool-upscale').click();
   const answer = await holdAnswers(running.profile.gateway, EDIT);
   await find('apply-upscale').click();
-  await expect.poll(() => count('gateway', EDIT), PATIENCE).toBe(1);
+  await expect.poll(() => count('gateway', EDIT)).toBe(1);
   // Whoever waits for it by keys stays where they are.
   await window.locator('[data-testid="image-edit-apply-upscale"]:focus').waitFor();
   expect(await isOffered('apply-upscale')).toBe(false);
   await answer();
   const result = () => find('upscale-upscaled').getAttribute('aria-label');
-  await expect.poll(result, PATIENCE).toMatch(/^Crisp upscale\./);
+  await expect.poll(result).toMatch(/^Crisp upscale\./);
   expect(await isOffered('apply-upscale')).toBe(false);
   expect(await findBarriers(window)).toEqual([]);
   await find('undo').click();
@@ -91,7 +90,7 @@ test('a generated picture is enlarged, taken back, cut out and saved for good', 
 
   await find('tool-remove-background').click();
   await find('apply-remove-background').click();
-  await expect.poll(() => isOffered('accept'), PATIENCE).toBe(true);
+  await expect.poll(() => isOffered('accept')).toBe(true);
   expect(await isOffered('apply-remove-background')).toBe(false);
   await find('save-options').click();
   await find('save-overwrite').click();
@@ -104,7 +103,7 @@ test('a generated picture is enlarged, taken back, cut out and saved for good', 
   await expect.poll(source).toContain(saved?.id);
   await window.getByTestId('topbar-save-state').getByText('Saved').waitFor();
   await restart();
-  await expect.poll(source, PATIENCE).toContain(saved?.id);
+  await expect.poll(source).toContain(saved?.id);
 });
 
 test('a refused extension costs nothing, and one that came is there after the editor was killed', async () => {
@@ -132,14 +131,14 @@ test('a refused extension costs nothing, and one that came is there after the ed
   await window.keyboard.type(' Add a boat');
   const words = await prompt();
   await find('polish-outpaint-prompt').click();
-  await expect.poll(prompt, PATIENCE).toMatch(/^Extend this image .* depth of field$/);
+  await expect.poll(prompt).toMatch(/^Extend this image .* depth of field$/);
   await find('outpaint-prompt').press('Control+z');
   expect(await prompt()).toBe(words);
   await find('outpaint-prompt').press('Control+Shift+z');
   expect(await prompt()).toMatch(/depth of field$/);
   const before = (await history()).length;
   await find('apply-outpaint').click();
-  await expect.poll(async () => (await history()).length, PATIENCE).toBe(before + 1);
+  await expect.poll(async () => (await history()).length).toBe(before + 1);
   await restart();
   const [extended] = await history();
   expect(extended?.prompt).toMatch(/^Extend this image/);
@@ -165,13 +164,13 @@ test('an edit whose application was killed before the answer costs one use when 
   }
   await misbehave({ stall: true });
   await upscale();
-  await expect.poll(() => count('gateway', EDIT), PATIENCE).toBe(1);
+  await expect.poll(() => count('gateway', EDIT)).toBe(1);
   await restart();
-  await expect.poll(() => count('cloud', RELEASE), PATIENCE).toBe(1);
+  await expect.poll(() => count('cloud', RELEASE)).toBe(1);
 
   await upscale();
   const result = () => find('upscale-upscaled').getAttribute('aria-label');
-  await expect.poll(result, PATIENCE).toMatch(/^Crisp upscale\./);
+  await expect.poll(result).toMatch(/^Crisp upscale\./);
   expect(await count('cloud', RESERVE)).toBe(2);
   expect(await count('cloud', RELEASE)).toBe(1);
   await find('accept').click();
@@ -187,9 +186,9 @@ test('an upscaled picture keeps its full size, also without its background, and 
     await window.getByTestId('context-menu-item-edit').click();
     for (const tool of tools) {
       await find(`tool-${tool}`).click();
-      await expect.poll(() => isOffered(`apply-${tool}`), PATIENCE).toBe(true);
+      await expect.poll(() => isOffered(`apply-${tool}`)).toBe(true);
       await find(`apply-${tool}`).click();
-      await expect.poll(() => isOffered('accept'), PATIENCE).toBe(true);
+      await expect.poll(() => isOffered('accept')).toBe(true);
     }
     await find('accept').click();
     await find('modal').waitFor({ state: 'detached' });

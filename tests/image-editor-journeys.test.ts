@@ -18,7 +18,6 @@ beforeEach(() => openNewCanvas(running.application.window));
 const find = (name: string) => running.application.window.getByTestId(`image-edit-${name}`);
 const cards = () => running.application.window.getByTestId('canvas-node');
 const key = (name: string) => running.application.window.keyboard.press(name);
-const PATIENCE = { timeout: 20_000 };
 
 async function openLake() {
   const resultUrl = picturePath('lake', 1500, 1000);
@@ -238,7 +237,7 @@ test('an extended picture is edited on, and each step can be taken back', async 
   await find('tool-outpaint').click();
   await find('outpaint-source').waitFor();
   await find('apply-outpaint').press('Enter');
-  await expect.poll(async () => (await pictures()).length, PATIENCE).toBe(before + 1);
+  await expect.poll(async () => (await pictures()).length).toBe(before + 1);
   await expect.poll(isDone).toBe(true);
   const focused = () =>
     running.application.window.evaluate('document.activeElement.dataset.testid');
@@ -274,7 +273,7 @@ test('what is left around a cut-out person is erased as finely as it is seen', a
   const before = (await pictures()).length;
   await find('tool-remove-background').click();
   await find('apply-remove-background').click();
-  await expect.poll(async () => (await pictures()).length, PATIENCE).toBe(before + 1);
+  await expect.poll(async () => (await pictures()).length).toBe(before + 1);
   await expect.poll(isDone).toBe(true);
   await find('pixel-eraser-toggle').click();
   await find('pixel-eraser-size').focus();

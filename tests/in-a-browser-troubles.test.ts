@@ -4,6 +4,8 @@ import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
 import { signUp, submissions } from './kit/application.ts';
 import { serveBrowserPage } from './kit/browser-page.ts';
+import { countRequests } from './kit/count-requests.ts';
+import { holdAnswers } from './kit/hold-answers.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 const { served } = serveBrowserPage();
@@ -57,6 +59,8 @@ test('what one tab could not save outlasts its reload, whatever the other tab do
   }
 });
 
+const DRAWING = 'POST /v1/images/generations';
+
 test('a queue that two tabs see is ordered once', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { page } = served;
@@ -67,22 +71,22 @@ test('a queue that two tabs see is ordered once', async () => {
     await page.keyboard.press('Control+a');
     await page.keyboard.press('Control+d');
   }
-  await fetch(`${served.profile.gateway.url}/sandbox/faults`, {
-    method: 'POST',
-    body: JSON.stringify({ route: 'POST /v1/images/generations', times: 8, delayMs: 4000 }),
-  });
+  const { gateway } = served.profile;
+  const answer = await holdAnswers(gateway, DRAWING, 8);
   await page.keyboard.press('Control+a');
   await page
     .getByTestId('canvas-node')
     .first()
     .click({ button: 'right', position: { x: 4, y: 40 } });
   await page.getByTestId('context-menu-item-generate').click();
-  await expect.poll(() => submissions(served.profile, 'A heron')).toBe(5);
+  await expect.poll(() => countRequests(gateway, DRAWING)).toBe(5);
   const other = await page.context().newPage();
   await other.goto('/');
+  await other.getByTestId('canvas-node').nth(7).waitFor();
+  await answer();
   for (const tab of [other, page]) {
     const pictures = tab.getByRole('img', { name: 'Generated' });
-    await expect.poll(() => pictures.count(), { timeout: 60_000 }).toBe(8);
+    await expect.poll(() => pictures.count()).toBe(8);
   }
   expect(await submissions(served.profile, 'A heron')).toBe(8);
 });

@@ -4,6 +4,8 @@ import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
 import { submissions } from './kit/application.ts';
 import { serveBrowserPage } from './kit/browser-page.ts';
+import { countRequests } from './kit/count-requests.ts';
+import { holdAnswers } from './kit/hold-answers.ts';
 
 const { served, openPage } = serveBrowserPage();
 
@@ -85,12 +87,12 @@ test('a managed model draws once, however often the page is loaded anew', async 
   expect(await submissions(served.profile, 'A fox in the snow')).toBe(1);
 
   // A window that fails waits for the picture that it has ordered before it is loaded again.
-  await fetch(`${served.profile.gateway.url}/sandbox/faults`, {
-    method: 'POST',
-    body: JSON.stringify({ route: 'POST /v1/images/generations', delayMs: 6000 }),
-  });
+  const { gateway } = served.profile;
+  const drawing = 'POST /v1/images/generations';
+  const before = await countRequests(gateway, drawing);
+  const answer = await holdAnswers(gateway, drawing);
   await place('A late fox', 1000);
-  await expect.poll(() => submissions(served.profile, 'A late fox')).toBe(1);
+  await expect.poll(() => countRequests(gateway, drawing)).toBe(before + 1);
   await page.evaluate(`{
     const { setAttribute } = Element.prototype;
     Element.prototype.setAttribute = function (name, value) {
@@ -100,6 +102,7 @@ test('a managed model draws once, however often the page is loaded anew', async 
   }`);
   await page.getByTestId('canvas-background').dblclick({ position: { x: 100, y: 500 } });
   await page.getByTestId('reload-window').click();
+  await answer();
   await expect.poll(() => picture.count()).toBe(2);
   expect(await submissions(served.profile, 'A late fox')).toBe(1);
   const stored = await page.evaluate<string>('JSON.stringify({ ...localStorage })');

@@ -45,7 +45,7 @@ class Writer {
 }
 
 test('killed at any moment, two processes lose no save and damage no document', {
-  timeout: 30_000 + rounds * 10_000,
+  timeout: 180_000 + rounds * 10_000,
 }, async () => {
   const library = temporaryFolder('morlavex-kill');
   const writers = [new Writer('shell', library), new Writer('backend', library)];

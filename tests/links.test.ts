@@ -7,7 +7,6 @@ import { submissions } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const PATIENCE = { timeout: 30_000 };
 const FESTIVAL = 'http://boats.example/festival';
 
 let web: Awaited<ReturnType<typeof serveSmallWeb>>;
@@ -60,7 +59,7 @@ test('a pasted link shows what is behind it, and its picture becomes a clip', as
   await find('canvas-background').click({ button: 'right', position: { x: 300, y: 300 } });
   await find('context-menu-item-paste').click();
   const card = find('link-node-content');
-  await card.getByText('The festival').waitFor(PATIENCE);
+  await card.getByText('The festival').waitFor();
   const preview = card.locator('img');
   await expect
     .poll(() => preview.evaluate((img) => (img as never as { naturalWidth: number }).naturalWidth))
@@ -68,14 +67,14 @@ test('a pasted link shows what is behind it, and its picture becomes a clip', as
   await expect.poll(() => find('link-url-input').inputValue()).toBe(FESTIVAL);
 
   await find('node-generate-button').click();
-  await card.waitFor({ ...PATIENCE, state: 'detached' });
+  await card.waitFor({ state: 'detached' });
   await find('canvas-node').getByText('Lanterns on the lake').waitFor();
   await find('node-connector-right').click();
   await find('context-menu-item-video-node').click();
   await find('node-prompt-input').fill('The lanterns drift away');
   await window.getByText('Ready to animate').waitFor();
   await find('node-generate-button').click();
-  await find('node-clip').waitFor(PATIENCE);
+  await find('node-clip').waitFor();
   expect(await submissions(running.profile, 'The lanterns drift away')).toBe(1);
 });
 
@@ -95,12 +94,12 @@ test('a site that wants a login says so, and gives its clip after that', async (
   await window.keyboard.insertText('http://boats.example/members?utm_source=mail');
   await window.keyboard.press('Enter');
   const trouble = find('link-trouble');
-  await trouble.getByText('requires a logged-in browser session').waitFor(PATIENCE);
+  await trouble.getByText('requires a logged-in browser session').waitFor();
   await expect.poll(() => find('link-url-input').inputValue()).toBe('http://boats.example/members');
 
   writeFileSync(join(running.profile.folder, 'logged-in'), '');
   await find('node-generate-button').click();
-  await find('node-clip').waitFor(PATIENCE);
+  await find('node-clip').waitFor();
   await expect.poll(() => find('canvas-node').count()).toBe(1);
 });
 
@@ -113,5 +112,5 @@ test('a link that is dragged out of a browser becomes a card', async () => {
     const surface = document.querySelector('[data-testid="canvas-background"]');
     surface.dispatchEvent(new DragEvent('drop', { ...place, dataTransfer }));
   }`);
-  await find('link-node-content').getByText('The festival').waitFor(PATIENCE);
+  await find('link-node-content').getByText('The festival').waitFor();
 });

@@ -80,50 +80,43 @@ test.each<{ type: 'Image' | 'Video'; inputs: Input[]; videoMode?: VideoMode }>([
   { type: 'Video', inputs: ['Video'], videoMode: 'video-edit' },
   { type: 'Video', inputs: ['Image', 'Video'] },
   { type: 'Video', inputs: ['Image', 'Video', 'Audio'] },
-])(
-  '$type from $inputs $videoMode: what is offered is sent',
-  async (given) => {
-    const { type, inputs, videoMode } = given;
-    let offered = 0;
-    for (const { id, provider } of type === 'Image' ? IMAGE_MODELS : VIDEO_MODELS) {
-      const canvas = place(
-        makeNode('node', type, { prompt: 'A fox', model: id, videoMode }),
-        inputs,
+])('$type from $inputs $videoMode: what is offered is sent', async (given) => {
+  const { type, inputs, videoMode } = given;
+  let offered = 0;
+  for (const { id, provider } of type === 'Image' ? IMAGE_MODELS : VIDEO_MODELS) {
+    const canvas = place(makeNode('node', type, { prompt: 'A fox', model: id, videoMode }), inputs);
+    await pressGenerate(canvas, extractLastVideoFrame);
+    const node: WorkflowNode = { ...canvas.getNode('node')!, status: 'idle' };
+    // Another model has taken its place: it isn't offered here.
+    if (getNodeModelId(node) !== id) continue;
+    offered += 1;
+    const orderWith = async (option: NodePatch, changed?: number) => {
+      const requests = await pressGenerate(
+        place({ ...node, ...option }, inputs, changed),
+        extractLastVideoFrame,
       );
-      await pressGenerate(canvas, extractLastVideoFrame);
-      const node: WorkflowNode = { ...canvas.getNode('node')!, status: 'idle' };
-      // Another model has taken its place: it isn't offered here.
-      if (getNodeModelId(node) !== id) continue;
-      offered += 1;
-      const orderWith = async (option: NodePatch, changed?: number) => {
-        const requests = await pressGenerate(
-          place({ ...node, ...option }, inputs, changed),
-          extractLastVideoFrame,
-        );
-        const [request] = requests;
-        expect(request, `${id} with ${JSON.stringify(option)}`).toBeDefined();
-        const order = isServed(provider) ? await captureOrder(request!) : JSON.stringify(request);
-        expect(order, `${id} with ${JSON.stringify(option)}`).not.toBe('');
-        return `${requests.length} ${order}`;
-      };
-      // Whatever differs below is the option's doing.
-      const usual = await orderWith({});
-      expect(await orderWith({})).toBe(usual);
-      for (const index of inputs.keys()) {
-        // A clip made without one of them would be a paid result of something else.
-        expect(await orderWith({}, index), `${id} without input ${index + 1}`).not.toBe(usual);
-      }
-      for (const options of controlsOf(canvas, type)) {
-        const told = new Set<string>();
-        const telling = options.filter((option) => !isAutomatic(option));
-        for (const option of telling) told.add(await orderWith(option));
-        expect(told.size, `${id}: ${JSON.stringify(telling)}`).toBe(telling.length);
-      }
+      const [request] = requests;
+      expect(request, `${id} with ${JSON.stringify(option)}`).toBeDefined();
+      const order = isServed(provider) ? await captureOrder(request!) : JSON.stringify(request);
+      expect(order, `${id} with ${JSON.stringify(option)}`).not.toBe('');
+      return `${requests.length} ${order}`;
+    };
+    // Whatever differs below is the option's doing.
+    const usual = await orderWith({});
+    expect(await orderWith({})).toBe(usual);
+    for (const index of inputs.keys()) {
+      // A clip made without one of them would be a paid result of something else.
+      expect(await orderWith({}, index), `${id} without input ${index + 1}`).not.toBe(usual);
     }
-    expect(offered).toBeGreaterThan(0);
-  },
-  120_000,
-);
+    for (const options of controlsOf(canvas, type)) {
+      const told = new Set<string>();
+      const telling = options.filter((option) => !isAutomatic(option));
+      for (const option of telling) told.add(await orderWith(option));
+      expect(told.size, `${id}: ${JSON.stringify(telling)}`).toBe(telling.length);
+    }
+  }
+  expect(offered).toBeGreaterThan(0);
+});
 
 test.each(['Image', 'Video'] as const)(
   'with several of type %s selected, the model that is offered is sent for each',
@@ -201,7 +194,6 @@ test.each([
       await expectToldApart(id, each('videoDuration', durations ?? []), order);
     }
   },
-  120_000,
 );
 
 test('what outside agents are offered is sent as it was chosen', async () => {

@@ -19,7 +19,6 @@ const PNG = await sharp({
 const CREATE = 'POST /managed/media/video/create';
 const STATUS = 'POST /managed/media/video/status';
 const CONTENT = 'POST /managed/media/video/content';
-const PATIENCE = { timeout: 15_000, interval: 100 };
 
 let folder: string;
 let gateway: Awaited<ReturnType<typeof startGateway>>;
@@ -122,21 +121,13 @@ test.each([
   // Nobody hears of the finished clip before the kill.
   await misbehave(statusRoute, { status: 503, times: 1000 });
   void makeClip(name, videoModel);
-  await vi.waitFor(async () => {
-    expect(await statusOf(name)).toMatchObject({
-      status: 'pending',
-      providerTaskKind,
-    });
-  }, PATIENCE);
+  await expect.poll(() => statusOf(name)).toMatchObject({ status: 'pending', providerTaskKind });
   await shell.kill();
   expect(clips(name)).toEqual([]);
   await fetch(`${cloud.url}/sandbox/faults`, { method: 'DELETE' });
 
   await signIn();
-  await vi.waitFor(
-    async () => expect(await statusOf(name)).toMatchObject({ status: 'success' }),
-    PATIENCE,
-  );
+  await expect.poll(() => statusOf(name)).toMatchObject({ status: 'success' });
   expect(clips(name)).toEqual(['ftyp']);
   expect(await submissions(name)).toBe(1);
 });
@@ -146,10 +137,8 @@ test('an application takes over what another one on its library was making when 
   await misbehave('POST /managed/media/interactions/create', { stall: true });
   void makeClip('accepted');
   void makeClip('unanswered', 'morlavex-gemini-omni-1.1');
-  await vi.waitFor(async () => {
-    expect(await statusOf('accepted')).toMatchObject({ providerTaskKind: 'videos' });
-    expect(await submissions('unanswered')).toBe(1);
-  }, PATIENCE);
+  await expect.poll(() => statusOf('accepted')).toMatchObject({ providerTaskKind: 'videos' });
+  await expect.poll(() => submissions('unanswered')).toBe(1);
   const ended = shell;
   await signIn();
   for (const name of ['accepted', 'unanswered']) {
@@ -157,10 +146,7 @@ test('an application takes over what another one on its library was making when 
   }
   await ended.kill();
   await fetch(`${cloud.url}/sandbox/faults`, { method: 'DELETE' });
-  await vi.waitFor(
-    async () => expect(await statusOf('accepted')).toMatchObject({ status: 'success' }),
-    PATIENCE,
-  );
+  await expect.poll(() => statusOf('accepted')).toMatchObject({ status: 'success' });
   expect(await statusOf('unanswered')).toMatchObject({
     status: 'error',
     errorMessage: expect.stringContaining('may have been charged'),
@@ -206,10 +192,9 @@ test('a picture behind a link outlives a broken host and the application', async
   const asked = once(host, 'request');
   void shell.ask('image-generation', request);
   const expectStatus = (status: string) =>
-    vi.waitFor(async () => {
-      const envelope = await shell.ask('generation-status', { nodeId: 'linked' });
-      expect(envelope).toMatchObject({ ok: true, value: { status } });
-    }, PATIENCE);
+    expect
+      .poll(() => shell.ask('generation-status', { nodeId: 'linked' }))
+      .toMatchObject({ ok: true, value: { status } });
   await asked;
   await expectStatus('pending');
   await shell.kill();
@@ -222,7 +207,7 @@ test('a picture behind a link outlives a broken host and the application', async
 test('a request whose answer the killed application never got is not sent again', async () => {
   await misbehave(CREATE, { stall: true });
   void makeClip('unknown');
-  await vi.waitFor(async () => expect(await submissions('unknown')).toBe(1), PATIENCE);
+  await expect.poll(() => submissions('unknown')).toBe(1);
   await shell.kill();
 
   await signIn();
@@ -233,10 +218,9 @@ test('a request whose answer the killed application never got is not sent again'
 
 test('what is ordered before the account service has answered waits, and can be given up', async () => {
   const expectWaiting = () =>
-    vi.waitFor(async () => {
-      const label = 'Connecting to your account';
-      expect(await statusOf('early')).toMatchObject({ status: 'pending', label });
-    }, PATIENCE);
+    expect
+      .poll(() => statusOf('early'))
+      .toMatchObject({ status: 'pending', label: 'Connecting to your account' });
   await shell.kill();
   start();
   void makeClip('early');

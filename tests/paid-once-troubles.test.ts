@@ -42,9 +42,6 @@ let application: Awaited<ReturnType<typeof openApplication>>;
 let host: Awaited<ReturnType<typeof startHost>>;
 const disk = mountSmallDisk('32m');
 
-// Some tests start the application again, which takes long on a busy machine.
-vi.setConfig({ testTimeout: 180_000 });
-
 beforeAll(async () => {
   host = await startHost();
   application = await openApplication();

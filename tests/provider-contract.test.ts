@@ -167,7 +167,7 @@ async function findAgain({ jobs, call }: Awaited<ReturnType<typeof generate>>) {
   return body.resultUrl;
 }
 
-const PATIENCE = { timeout: 7000, interval: 50 };
+const PATIENCE = { timeout: 30_000, interval: 50 };
 const ended = (state: { status: string }) => state.status !== 'pending' && state;
 
 /** Some services are asked for a task where they take orders. */

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdirSync, readdirSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, onTestFinished, test, vi } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { openDatabase } from '../server/db/database.ts';
 import { createGenerationJobs } from '../server/db/generation-jobs.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
@@ -10,7 +10,6 @@ import { startLocalService } from '../shared/testing/local-service.ts';
 
 const JOBS = 100;
 const AT_ONCE = 8;
-const PATIENCE = { timeout: 30_000, interval: 50 };
 
 test('a hundred films that finished without the backend keep nobody waiting', async () => {
   const home = temporaryFolder('recovery-load');
@@ -66,7 +65,7 @@ test('a hundred films that finished without the backend keep nobody waiting', as
     await once(backend, 'close');
   });
   const [line] = await once(backend.stdout.setEncoding('utf8'), 'data');
-  await vi.waitFor(() => expect(askedFilms).toBe(AT_ONCE), PATIENCE);
+  await expect.poll(() => askedFilms).toBe(AT_ONCE);
 
   const address = `http://127.0.0.1:${/localhost:(\d+)/.exec(line)?.[1]}/api/generate-image`;
   const picture = { imageModel: 'fal-nano-banana-pro', prompt: 'A hare', nodeId: 'new' };
@@ -78,5 +77,5 @@ test('a hundred films that finished without the backend keep nobody waiting', as
   expect([status, savedFilms(), askedFilms]).toEqual([200, 0, AT_ONCE]);
 
   release.resolve();
-  await vi.waitFor(() => expect(savedFilms()).toBe(JOBS), PATIENCE);
+  await expect.poll(() => savedFilms()).toBe(JOBS);
 });

@@ -7,7 +7,6 @@ import { holdAnswers } from './kit/hold-answers.ts';
 import { signUpAnew } from './kit/new-account.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const PATIENCE = { timeout: 15_000 };
 const FOLDER = 'assets/Style/ink';
 const pictures = await Promise.all(
   ['teal', 'olive'].map(async (background) => ({
@@ -79,7 +78,7 @@ test('a style is changed in words and picture, and saved for all of its cards', 
   await window.keyboard.press('Control+a');
   await window.keyboard.type('Oil on canvas');
   await find('node-generate-button').click();
-  await find('node-generate-button').waitFor(PATIENCE);
+  await find('node-generate-button').waitFor();
   await expect.poll(() => sourceOf(card)).toContain('/library/images/');
   expect(await submissions(running.profile, 'Oil on canvas')).toBe(1);
   expect(await sourceOf(other)).toBe(before);
@@ -118,18 +117,18 @@ test('a new picture outlasts another project and the loss of its asset', async (
   await keyboard.type('Chalk on slate');
   const answer = await holdAnswers(running.profile.gateway, 'POST /v1/images/edits');
   await keyboard.press('Control+Enter');
-  await find('generation-loader').getByText('Submitted').waitFor(PATIENCE);
+  await find('generation-loader').getByText('Submitted').waitFor();
   await find('topbar-projects').click();
   await find('projects-new').click();
   const question = find('topbar-new-save-and-new');
-  await question.or(find('empty-hint')).waitFor(PATIENCE);
+  await question.or(find('empty-hint')).waitFor();
   if (await question.isVisible()) await question.click();
-  await find('empty-hint').waitFor(PATIENCE);
+  await find('empty-hint').waitFor();
   await find('topbar-projects').click();
   await find('project-row').last().getByRole('button').first().click();
-  await cards().first().waitFor(PATIENCE);
+  await cards().first().waitFor();
   await answer();
-  await expect.poll(() => sourceOf(cards()), PATIENCE).toContain('/library/images/');
+  await expect.poll(() => sourceOf(cards())).toContain('/library/images/');
   const made = await sourceOf(cards());
   expect(await submissions(running.profile, 'Chalk on slate'), log()).toBe(1);
 

@@ -12,7 +12,6 @@ import { holdAnswers } from './kit/hold-answers.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 
-const PATIENCE = { timeout: 30_000 };
 const ORDER = 'POST /gemini/v1beta/interactions';
 const running = runApplication({ isShared: true, isSignedIn: true, hasProviders: true });
 beforeEach(() => openNewCanvas(running.application.window));
@@ -26,7 +25,7 @@ async function upload(picture: WorkflowNode, position: { x: number; y: number })
   const card = find('canvas-node-card').last();
   const file = join(folder, picture.resultUrl!.replace('/library/', ''));
   await card.getByTestId('image-file').setInputFiles(file);
-  await card.getByAltText('Uploaded').waitFor(PATIENCE);
+  await card.getByAltText('Uploaded').waitFor();
 }
 
 async function openForm(card: Locator) {
@@ -42,7 +41,7 @@ async function addGoogleKey() {
   await find('create-asset-add-key').click();
   await find('api-provider-key-google').fill('google-key');
   await running.application.window.keyboard.press('Enter');
-  await find('api-provider-connection-google').getByText('Connected').waitFor(PATIENCE);
+  await find('api-provider-connection-google').getByText('Connected').waitFor();
   await find('api-provider-close').click();
   // What led to the keys is gone; one goes on in the form.
   await expect
@@ -59,7 +58,7 @@ async function createAsset(name: string) {
 const assets = (): LibraryAsset[] =>
   JSON.parse(readFileSync(join(running.profile.libraryDir, 'assets/assets.json'), 'utf8'));
 
-const awaitAsset = () => find('create-asset').waitFor({ state: 'detached', ...PATIENCE });
+const awaitAsset = () => find('create-asset').waitFor({ state: 'detached' });
 
 test('a picture becomes a character, which takes part in another picture', async () => {
   const { window } = running.application;
@@ -128,13 +127,15 @@ test('a person becomes a character, whose pictures go into all that is made with
   await openForm(card.last());
   await find('create-asset-name').fill('Anna from the side');
   await answer();
-  await find('alert').getByText('“Anna” is among your assets now.').waitFor(PATIENCE);
+  await find('alert').getByText('“Anna” is among your assets now.').waitFor();
   expect(await find('create-asset-name').inputValue()).toBe('Anna from the side');
 
   await find('create-asset-mode-append').click();
   await find('create-asset-append-choice').filter({ hasText: 'Anna' }).click();
+  const answerAgain = await holdAnswers(running.providers, ORDER);
   await find('create-asset-submit').click();
   await find('spoken-news').getByText('Saving...').waitFor();
+  await answerAgain();
   await awaitAsset();
   const anna = assets().find(({ name }) => name === 'Anna');
   const pictures = anna!.imageUrls.map((url) =>
@@ -155,7 +156,7 @@ test('a person becomes a character, whose pictures go into all that is made with
     await find('context-menu-item-image-node').click();
     await find('node-prompt-input').fill(scene);
     await find('node-generate-button').click();
-    await find('canvas-node').last().getByRole('img', { name: 'Generated' }).waitFor(PATIENCE);
+    await find('canvas-node').last().getByRole('img', { name: 'Generated' }).waitFor();
     await character.click({ position: { x: 20, y: 60 } });
   }
   const received = await fetch(`${gateway.url}/sandbox/requests`);

@@ -71,8 +71,10 @@ test('a trouble is told from where one stands, with a screenshot and without a p
   await (await choosing).setFiles([file, { ...file, name: 'notes.txt', mimeType: 'text/plain' }]);
   await window.getByRole('alert').getByText('Use PNG, JPEG, or WebP screenshots.').waitFor();
   await find('feedback-screenshot').waitFor();
+  // It is said for a second only.
+  const isThanked = find('feedback-submit-status').getByText('Feedback sent').waitFor();
   await find('feedback-send').click();
-  await find('feedback-submit-status').getByText('Feedback sent').waitFor();
+  await isThanked;
   const received = await fetch(`${running.profile.cloud.url}/sandbox/requests`);
   const requests = (await received.json()) as { route: string; notes: unknown }[];
   expect(requests.find(({ route }) => route === 'POST /feedback')?.notes).toMatchObject({
@@ -93,8 +95,9 @@ test('calls can be looked at, copied for a report and removed', async () => {
   await find('log-row').getByText('Passed (200)').waitFor();
   await find('log-details').getByText('Settings Passed').waitFor();
   await find('log-select').click();
+  const isCopied = find('copy-run-data-button').getByText('Copied 1').waitFor();
   await find('copy-run-data-button').click();
-  await find('copy-run-data-button').getByText('Copied 1').waitFor();
+  await isCopied;
   const { text } = await askShell(window, 'read-clipboard');
   expect(JSON.parse(text).runs).toHaveLength(1);
   expect(text).not.toContain('secret fox');

@@ -111,7 +111,6 @@ test('a still keeps its picture when its clip is deleted, and follows it again a
   await still.waitFor();
 });
 
-const PATIENCE = { timeout: 30_000 };
 const card = (type: string) =>
   running.application.window.locator(`[data-testid=canvas-node][data-node-type="${type}"]`);
 
@@ -143,7 +142,7 @@ async function useOwnKey() {
   await keyboard.press('Control+,');
   await find('api-provider-key-fal').fill('fal-key');
   await keyboard.press('Enter');
-  await find('api-provider-connection-fal').getByText('Connected').waitFor(PATIENCE);
+  await find('api-provider-connection-fal').getByText('Connected').waitFor();
   await find('api-provider-close').click();
 }
 
@@ -170,8 +169,8 @@ test('parts of a clip and of a sound are cut, saved and built upon', async () =>
   await clip.getByTestId('trim-edit').click();
   const ends = (which: 'start' | 'end') =>
     clip.getByTestId(`trim-${which}`).getAttribute('aria-valuetext');
-  await expect.poll(() => ends('end'), PATIENCE).toBe('00:06.00');
-  await expect.poll(() => clip.getByRole('presentation').count(), PATIENCE).toBe(9);
+  await expect.poll(() => ends('end')).toBe('00:06.00');
+  await expect.poll(() => clip.getByRole('presentation').count()).toBe(9);
   await window.keyboard.press('Shift+ArrowRight');
   await window.keyboard.press('Shift+ArrowRight');
   expect(await ends('start')).toBe('00:02.00');
@@ -185,13 +184,13 @@ test('parts of a clip and of a sound are cut, saved and built upon', async () =>
   // Pixels are no hundredths.
   expect(await ends('end')).toMatch(/^00:0(3.9|4.0)/);
   await clip.getByTestId('trim-edit').click();
-  await clip.getByTestId('node-clip').waitFor(PATIENCE);
+  await clip.getByTestId('node-clip').waitFor();
 
   const filePath = join(running.profile.folder, 'part.mp4');
   writeFileSync(join(running.profile.folder, 'dialogs'), JSON.stringify({ filePath }));
   await clip.click({ button: 'right', position: { x: 60, y: 100 } });
   await find('context-menu-item-save-to-device').click();
-  await find('alert').getByText(`Saved as ${filePath}`).waitFor(PATIENCE);
+  await find('alert').getByText(`Saved as ${filePath}`).waitFor();
   expect(await lengthOf(filePath)).toBe(2);
 
   await card('Audio').click({ position: { x: 60, y: 20 } });
@@ -202,7 +201,7 @@ test('parts of a clip and of a sound are cut, saved and built upon', async () =>
   await sound.getByTestId('trim-duration').fill('1.5');
   await window.keyboard.press('Enter');
   await sound.getByTestId('trim-edit').click();
-  await sound.getByTestId('audio-trim-editor').waitFor({ state: 'detached', ...PATIENCE });
+  await sound.getByTestId('audio-trim-editor').waitFor({ state: 'detached' });
 
   await sound.getByTestId('node-connector-right').click();
   await find('context-menu-item-video-node').click();
@@ -214,7 +213,7 @@ test('parts of a clip and of a sound are cut, saved and built upon', async () =>
     .click({ position: { x: 60, y: 20 } });
   await find('node-generate-button').click();
   const orders = () => running.providers.requests('POST /fal/queue/*endpoint');
-  await expect.poll(async () => (await orders()).length, PATIENCE).toBe(1);
+  await expect.poll(async () => (await orders()).length).toBe(1);
   const [order] = await orders();
   const { video_urls, audio_urls } = order!.notes.input;
   const sent = [...video_urls, ...audio_urls];

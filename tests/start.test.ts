@@ -1,7 +1,7 @@
 import { once } from 'node:events';
 import { globSync, mkdirSync, readdirSync, rmdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import {
   type Application,
   createProfile,
@@ -17,9 +17,6 @@ import {
 import { askShell, invokeShell } from './kit/ask-shell.ts';
 import { childrenOf } from './kit/children-of.ts';
 
-// Starting takes a busy machine half a minute.
-vi.setConfig({ testTimeout: 120_000, hookTimeout: 60_000 });
-
 let profile: Profile;
 /** Each test goes on where the last one has left it. */
 let application: Application;
@@ -33,7 +30,6 @@ afterAll(async () => {
   await profile?.remove();
 });
 
-const untilSoon = { timeout: 30_000 };
 const isReady = () => application.window.getByText('Ready', { exact: true }).waitFor();
 
 test('what the window asks before the backend is there is answered', async () => {
@@ -108,14 +104,14 @@ test('killed processes come back or leave nothing behind', async () => {
   await isReady();
   const [first] = backendsOf(application);
   process.kill(first as number, 'SIGKILL');
-  await expect.poll(() => backendsOf(application), untilSoon).not.toContain(first);
-  await expect.poll(() => backendsOf(application), untilSoon).toHaveLength(1);
+  await expect.poll(() => backendsOf(application)).not.toContain(first);
+  await expect.poll(() => backendsOf(application)).toHaveLength(1);
   await isReady();
 
   const children = childrenOf(application.process.pid);
   expect(children.length).toBeGreaterThan(1);
   await application.stop('SIGKILL');
-  await expect.poll(() => children.filter(isAlive), untilSoon).toEqual([]);
+  await expect.poll(() => children.filter(isAlive)).toEqual([]);
 });
 
 test('a backend that cannot start says why, and a foreign database gives way to a new one', async () => {

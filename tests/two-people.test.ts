@@ -6,13 +6,12 @@ import { pasteNodes } from './kit/paste-nodes.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isShared: true, isSignedIn: true, hasProviders: true });
-const PATIENCE = { timeout: 10_000 };
 /** A word in everything that the first person writes. */
 const HERS = 'Abelard';
 let people = 0;
 
 const find = (testId: string) => running.application.window.getByTestId(testId);
-const press = (testId: string) => find(testId).click(PATIENCE);
+const press = (testId: string) => find(testId).click();
 
 async function ask(message: string) {
   await press('ask-morly-button');
@@ -33,7 +32,7 @@ async function makePicture() {
   await press('context-menu-item-image');
   await find('node-prompt-input').fill(`${HERS} at sea`);
   await press('node-generate-button');
-  await expect.poll(() => submissions(running.profile, `${HERS} at sea`), PATIENCE).toBe(1);
+  await expect.poll(() => submissions(running.profile, `${HERS} at sea`)).toBe(1);
 }
 
 /** The states in which the first person can leave the window when the next one signs in. */
@@ -47,7 +46,7 @@ const states: Record<string, () => Promise<unknown>> = {
   async 'a question of the assistant'() {
     await pasteNodes(running, makeNode('text', 'Text', { prompt: HERS }));
     await ask('sandbox:delete');
-    await find('new-agent-generation-approve').waitFor(PATIENCE);
+    await find('new-agent-generation-approve').waitFor();
     await find('new-agent-prompt-input').fill(`${HERS} says no`);
   },
   async 'feedback with a picture'() {
@@ -82,7 +81,7 @@ const states: Record<string, () => Promise<unknown>> = {
     await running.application.window.keyboard.press('Control+a');
     await find('canvas-node').last().click({ button: 'right' });
     await press('context-menu-item-generate');
-    await expect.poll(() => submissions(running.profile, order.prompt), PATIENCE).toBe(before + 5);
+    await expect.poll(() => submissions(running.profile, order.prompt)).toBe(before + 5);
   },
   async 'an edited picture'() {
     const resultUrl = '/library/images/lake.png';
@@ -121,7 +120,7 @@ async function followLink({ application, profile }: typeof running, email: strin
   const { link } = await signInLink(profile, email);
   const second = startShell(profile, link);
   onTestFinished(() => void second.kill('SIGKILL'));
-  await application.window.getByTestId('offered-sign-in-accept').click(PATIENCE);
+  await application.window.getByTestId('offered-sign-in-accept').click();
   await application.window.getByTestId('offered-sign-in').waitFor({ state: 'detached' });
 }
 
@@ -135,48 +134,44 @@ async function letNextPersonIn() {
     await press('sign-out');
     await signUp(window, email);
   }
-  await find('empty-hint').waitFor(PATIENCE);
+  await find('empty-hint').waitFor();
   return email;
 }
 
-test.each(Object.entries(states))(
-  'nothing is left of %s',
-  async (_state, begin) => {
-    await begin();
-    expect(await words()).toContain(HERS);
-    const ordered = await submissions(running.profile, `${HERS} at sea`);
+test.each(Object.entries(states))('nothing is left of %s', async (_state, begin) => {
+  await begin();
+  expect(await words()).toContain(HERS);
+  const ordered = await submissions(running.profile, `${HERS} at sea`);
 
-    const email = await letNextPersonIn();
-    expect(await words()).not.toContain(HERS);
-    for (const view of ['image-edit-modal', 'api-provider-modal', 'new-agent-generation-approve']) {
-      expect(await find(view).count(), view).toBe(0);
-    }
+  const email = await letNextPersonIn();
+  expect(await words()).not.toContain(HERS);
+  for (const view of ['image-edit-modal', 'api-provider-modal', 'new-agent-generation-approve']) {
+    expect(await find(view).count(), view).toBe(0);
+  }
 
-    await running.application.window.keyboard.press('Control+z');
-    expect(await words()).not.toContain(HERS);
-    await press('ask-morly-button');
-    expect(await find('new-agent-prompt-input').innerText()).toBe('');
-    expect(await find('new-agent-tool-permission-mode').innerText()).toBe('Request');
-    expect(await find('new-agent-deep-thinking-toggle').getAttribute('aria-pressed')).toBe('false');
-    await running.application.window.keyboard.press('Escape');
-    await press('topbar-settings');
-    await running.application.window.getByText('API Providers').click();
-    expect(await find('api-provider-key-fal').inputValue()).toBe('');
-    await press('api-provider-close');
-    if (await find('feedback-button').count()) {
-      await press('feedback-button');
-      expect(await find('feedback-message-input').inputValue()).toBe('');
-      expect(await find('feedback-screenshot').count()).toBe(0);
-      await press('feedback-minimize');
-    }
-    await press('account-button');
-    await find('account-email').getByText(email).waitFor();
-    await running.application.window.keyboard.press('Escape');
-    expect(await words()).not.toContain(HERS);
-    expect(await submissions(running.profile, `${HERS} at sea`)).toBe(ordered);
-  },
-  120_000,
-);
+  await running.application.window.keyboard.press('Control+z');
+  expect(await words()).not.toContain(HERS);
+  await press('ask-morly-button');
+  expect(await find('new-agent-prompt-input').innerText()).toBe('');
+  expect(await find('new-agent-tool-permission-mode').innerText()).toBe('Request');
+  expect(await find('new-agent-deep-thinking-toggle').getAttribute('aria-pressed')).toBe('false');
+  await running.application.window.keyboard.press('Escape');
+  await press('topbar-settings');
+  await running.application.window.getByText('API Providers').click();
+  expect(await find('api-provider-key-fal').inputValue()).toBe('');
+  await press('api-provider-close');
+  if (await find('feedback-button').count()) {
+    await press('feedback-button');
+    expect(await find('feedback-message-input').inputValue()).toBe('');
+    expect(await find('feedback-screenshot').count()).toBe(0);
+    await press('feedback-minimize');
+  }
+  await press('account-button');
+  await find('account-email').getByText(email).waitFor();
+  await running.application.window.keyboard.press('Escape');
+  expect(await words()).not.toContain(HERS);
+  expect(await submissions(running.profile, `${HERS} at sea`)).toBe(ordered);
+});
 
 test('whoever’s session ends by itself finds the last words again, and nobody else does', async () => {
   const { window } = running.application;
@@ -184,7 +179,7 @@ test('whoever’s session ends by itself finds the last words again, and nobody 
   await press('sign-out');
   await signUp(window, 'grace@example.com');
   await pasteNodes(running, makeNode('text', 'Text', { prompt: 'To whoever finds this' }));
-  await window.getByTestId('topbar-save-state').getByText('Saved').waitFor(PATIENCE);
+  await window.getByTestId('topbar-save-state').getByText('Saved').waitFor();
   const { cloud } = running.profile;
   for (const fault of [
     { route: 'POST /auth/firebase/session', status: 401 },
@@ -195,14 +190,14 @@ test('whoever’s session ends by itself finds the last words again, and nobody 
   // Types until the sign-in screen takes the field away.
   const typed = await window.evaluate(TYPE_UNTIL_THE_END);
   await signUp(window, 'eve@example.com');
-  await find('empty-hint').waitFor(PATIENCE);
+  await find('empty-hint').waitFor();
   expect(await words()).not.toContain(HERS);
   await press('account-button');
   await press('sign-out');
   await window.getByLabel('Email').fill('grace@example.com');
   await window.getByLabel('Password').fill('lovelace');
   await press('sign-in-submit');
-  await expect.poll(words, PATIENCE).toContain(typed);
+  await expect.poll(words).toContain(typed);
 });
 
 test('the browser’s storage holds nothing that belongs to nobody', async () => {
@@ -228,10 +223,10 @@ describe('newcomers', () => {
     const { window } = newcomers.application;
     const card = window.getByTestId('onboarding-coachmark');
     const welcome = card.getByText('Make your first AI shot in five minutes');
-    await welcome.waitFor(PATIENCE);
+    await welcome.waitFor();
     await card.getByRole('button', { name: 'Start', exact: true }).click();
     await welcome.waitFor({ state: 'detached' });
     await followLink(newcomers, 'bob@example.com');
-    await welcome.waitFor(PATIENCE);
+    await welcome.waitFor();
   });
 });

@@ -16,7 +16,6 @@ import { drawPictures } from './fixtures/draw-pictures.ts';
 import { runApplication } from './kit/run-application.ts';
 import { traceEvents } from './kit/trace.ts';
 
-const PATIENCE = { timeout: 30_000 };
 const running = runApplication({ isShared: true, isSignedIn: true });
 const find = (testId: string) => running.application.window.getByTestId(testId);
 const files: Record<string, string> = {};
@@ -93,7 +92,7 @@ test('twenty files of all kinds are chosen at once; what can’t be used says wh
   const copies = Array.from({ length: 14 }, (_, index) => copyOf(good[index % 4]!, index));
   await find('canvas-background').click({ button: 'right', position: { x: 300, y: 200 } });
   await choose('context-menu-item-upload', [broken!, ...good, letter!, ...copies]);
-  await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(18);
+  await expect.poll(() => find('canvas-node').count()).toBe(18);
   await find('alert').getByText('letter.pdf is no picture, clip or sound.').waitFor();
   await find('alert').getByText('Failed to upload 1 file(s): broken.').waitFor();
   await window.getByText('Final Cut').first().waitFor();
@@ -150,7 +149,7 @@ test('a film of 100 MB arrives byte by byte, tells how far it is, and leaves the
   const longest = await longestTask(async () => {
     await find('canvas-background').click({ button: 'right', position: { x: 300, y: 200 } });
     await choose('context-menu-item-upload', [path]);
-    await find('canvas-node').getByText('Long Take').first().waitFor(PATIENCE);
+    await find('canvas-node').getByText('Long Take').first().waitFor();
   });
   expect(longest).toBeLessThan(300);
   expect((await sent).headers()['content-type']).toBe('video/mp4');
@@ -168,7 +167,7 @@ test('thirty large photos arrive and leave the window free', async () => {
   const longest = await longestTask(async () => {
     await find('canvas-background').click({ button: 'right', position: { x: 300, y: 200 } });
     await choose('context-menu-item-upload', Array(30).fill(photo));
-    await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(30);
+    await expect.poll(() => find('canvas-node').count()).toBe(30);
   });
   expect(longest).toBeLessThan(300);
 });
@@ -177,7 +176,7 @@ test('pictures are dropped where they are to stand, with a sign beforehand', asy
   const pictures = [files.lake0!, files.lake1!];
   expect(await drag('dragover', pictures)).toBe('Add 2 files here');
   expect(await drag('drop', pictures)).toBeUndefined();
-  await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(2);
+  await expect.poll(() => find('canvas-node').count()).toBe(2);
   const boxes = await Promise.all(
     (await find('canvas-node-card').all()).map(async (card) => (await card.boundingBox())!),
   );
@@ -187,7 +186,7 @@ test('pictures are dropped where they are to stand, with a sign beforehand', asy
 
   // Others that are dropped at the same place cover none of them.
   await drag('drop', pictures);
-  await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(4);
+  await expect.poll(() => find('canvas-node').count()).toBe(4);
   const coveredCards = `[...document.querySelectorAll('[data-testid="canvas-node-card"]')]
     .map((card) => card.getBoundingClientRect())
     .filter((one, index, all) => all.some((other, place) => place !== index &&
@@ -200,7 +199,7 @@ test('a file that comes later is awaited in its own shape, where it will stand',
   const { window } = running.application;
   await holdNextFile();
   await drag('drop', [files.lake0!, files.lake1!]);
-  await find('canvas-node').waitFor(PATIENCE);
+  await find('canvas-node').waitFor();
   const boxOf = async (testId: string) => (await find(testId).last().boundingBox())!;
   const shape = async () => {
     const { width, height } = await boxOf('coming-media');
@@ -209,7 +208,7 @@ test('a file that comes later is awaited in its own shape, where it will stand',
   await expect.poll(shape).toBeGreaterThan(1.4);
   const awaited = await boxOf('coming-media');
   await window.evaluate('window.letFileGo()');
-  await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(2);
+  await expect.poll(() => find('canvas-node').count()).toBe(2);
   const distance = async () => {
     const { x, y } = await boxOf('canvas-node-card');
     return Math.hypot(x - awaited.x, y - awaited.y);
@@ -226,7 +225,7 @@ test('the card of a dropped picture comes with the picture, and is not empty at 
     observer.disconnect();
   }).observe(document.body, { childList: true, subtree: true })`);
   await drag('drop', [files.lake0!]);
-  await find('canvas-node').locator('img').waitFor(PATIENCE);
+  await find('canvas-node').locator('img').waitFor();
   expect(await window.evaluate('window.cameWithPicture')).toBe(true);
 });
 
@@ -242,7 +241,7 @@ test('a folder brings what is in it, all of it selected', async () => {
   for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
     await browser.send('Input.dispatchDragEvent', { type, x: 800, y: 400, data });
   }
-  await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(2);
+  await expect.poll(() => find('canvas-node').count()).toBe(2);
   await expect.poll(() => find('alert').count()).toBe(0);
   await window.keyboard.press('Delete');
   await expect.poll(() => find('canvas-node').count()).toBe(0);
@@ -266,7 +265,7 @@ test('copied files are pasted as they are, not as their names', async () => {
     dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
   })()`);
   await sent;
-  await expect.poll(() => find('canvas-node').count(), PATIENCE).toBe(2);
+  await expect.poll(() => find('canvas-node').count()).toBe(2);
   await find('canvas-node').getByText('Final Cut').first().waitFor();
   await find('alert').getByText('Failed to upload 1 file(s): Pasted Image.').waitFor();
 });
@@ -275,7 +274,7 @@ test('an empty card takes a picture of this computer', async () => {
   await find('canvas-background').dblclick({ position: { x: 500, y: 250 } });
   await find('context-menu-item-image').click();
   await choose('image-choose-file', [files.lake0!]);
-  await find('canvas-node-card').getByAltText('Uploaded').waitFor(PATIENCE);
+  await find('canvas-node-card').getByAltText('Uploaded').waitFor();
 });
 
 test('a picture that is dropped on an empty card fills it', async () => {
@@ -286,7 +285,7 @@ test('a picture that is dropped on an empty card fills it', async () => {
   const card = '[data-testid="canvas-node-card"]';
   expect(await drag('dragover', [files.lake0!], card)).toBe('Put this file into the node');
   await drag('drop', [files.lake0!], card);
-  await find('canvas-node-card').getByAltText('Uploaded').waitFor(PATIENCE);
+  await find('canvas-node-card').getByAltText('Uploaded').waitFor();
   await expect.poll(() => find('canvas-node').count()).toBe(1);
 });
 
@@ -318,7 +317,7 @@ test('a card whose project is left meanwhile has its file when that opens again'
   await window.evaluate('window.letFileGo()');
   await arrived;
   await open();
-  await find('canvas-node-card').getByAltText('Uploaded').waitFor(PATIENCE);
+  await find('canvas-node-card').getByAltText('Uploaded').waitFor();
 });
 
 test('a black logo without a background can be seen', async () => {
@@ -335,5 +334,5 @@ test('a black logo without a background can be seen', async () => {
     pictures.evaluateAll((all) =>
       all.map((one) => one.computedStyleMap().get('background-color')!.toString()),
     );
-  await expect.poll(grounds, PATIENCE).toEqual(['rgb(232, 232, 236)', 'rgba(0, 0, 0, 0)']);
+  await expect.poll(grounds).toEqual(['rgb(232, 232, 236)', 'rgba(0, 0, 0, 0)']);
 });

@@ -18,10 +18,6 @@ const INTERACT = 'POST /gemini/v1beta/interactions';
 const SUBMIT = 'POST /fal/queue/*endpoint';
 const RUNWARE = 'POST /runware/v1';
 
-// Real clips are drawn.
-vi.setConfig({ testTimeout: 60_000 });
-const PATIENCE = { timeout: 30_000 };
-
 const sandbox = await shareProviderSandbox();
 
 beforeEach(() => {
@@ -86,12 +82,12 @@ test('a draft of Runware, too, also when its order had to be recovered', async (
   const order = { nodeId: 'draft', jobId: 'draft', videoModel: 'runware-flux-3-video-draft' };
   await sandbox.addFault(RUNWARE, { cut: true });
   expect(await generate(order)).toMatchObject({ status: 202, body: { phase: 'reconnecting' } });
-  const draft = await vi.waitFor(async () => {
+  const recover = async () => {
     await service.reconcileRecoverableGenerationJobs(bench.settings);
-    const answer = await generate(order);
-    expect(answer.status).toBe(200);
-    return answer;
-  }, PATIENCE);
+    return (await generate(order)).status;
+  };
+  await expect.poll(recover).toBe(200);
+  const draft = await generate(order);
   const enhance = { videoMode: 'draft-enhance', motionReferenceUrl: draft.body.resultUrl };
   const film = await generate({ ...enhance, duration: 5, videoModel: 'runware-flux-3-video' });
   expect(film).toMatchObject({ status: 200, body: { providerCost: 0.02 } });

@@ -69,7 +69,7 @@ test('a long name is read from its beginning, and leaves the answers to a questi
   await find('project-delete-cancel').click();
   await window.keyboard.press('Escape');
   await window.setViewportSize({ width: 1280, height: 800 });
-}, 60_000);
+});
 
 test('a double click opens what a click opens, and takes the cursor out of no prompt', async () => {
   const { keyboard, mouse } = running.application.window;

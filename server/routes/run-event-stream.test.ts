@@ -27,7 +27,7 @@ test('a listener that reads slowly costs no memory and misses nothing, and one t
   const server = app.listen(0, '127.0.0.1');
   onTestFinished(() => void server.close());
   await once(server, 'listening');
-  server.setTimeout(100);
+  server.setTimeout(1000);
   const { port } = server.address() as AddressInfo;
   const listener = connect(port, '127.0.0.1').pause();
   listener.write('GET / HTTP/1.1\r\nHost: localhost\r\n\r\n');
@@ -41,7 +41,7 @@ test('a listener that reads slowly costs no memory and misses nothing, and one t
   expect(response.writableLength).toBeLessThan(2 * delta.length);
   expect(sent.length).toBeLessThan(EVENTS / 2);
   // Longer than the server's time limit for idle connections.
-  await pause(400);
+  await pause(1500);
   listener.resume();
   await expect.poll(() => sent).toEqual(run.events.map(({ eventId }) => eventId));
 

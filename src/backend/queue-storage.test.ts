@@ -18,7 +18,7 @@ test('of a long queue only what changed is written, and all of it where it is no
   const keep = async (time: number) => {
     const text = [time, ...jobs].join('\n');
     queueStorage.setItem('queue:long', text);
-    await vi.waitFor(() => expect(files.get('long')).toBe(text));
+    await expect.poll(() => files.get('long')).toBe(text);
   };
   await keep(1);
   jobs[500] = 'job 500 is running';

@@ -113,7 +113,7 @@ test.each<[string, Partial<LinkImportResult>, NodePatch & { type: string }, numb
 test('nothing of a cancelled download reaches the card, nor the next one of the same card', async () => {
   const held = holdImports();
   const first = handleLinkGenerate(link.id);
-  await vi.waitFor(() => expect(held).toHaveLength(1));
+  await expect.poll(() => held).toHaveLength(1);
   expect(nodes()[0]).toMatchObject({ status: 'loading', generationCancelable: true });
   await handleLinkCancel(link.id);
   expect(cancelLinkImport).toHaveBeenCalledWith(link.id);
@@ -123,7 +123,7 @@ test('nothing of a cancelled download reaches the card, nor the next one of the 
   held[0]!.reject(new Failure('Download cancelled.', { code: 'LINK_CANCELLED' }));
   await first;
   expect(nodes()[0]).toMatchObject({ type: 'Link', status: 'loading' });
-  await vi.waitFor(() => expect(held).toHaveLength(2));
+  await expect.poll(() => held).toHaveLength(2);
   held[1]!.resolve(result({}));
   await second;
   expect(nodes()).toMatchObject([{ type: 'Image' }]);
@@ -146,10 +146,10 @@ test('a download goes on for a project that was left, and shows when that opens 
   onTestFinished(watchLinks());
   const held = holdImports();
   const importing = handleLinkGenerate(link.id);
-  await vi.waitFor(() => expect(held).toHaveLength(1));
+  await expect.poll(() => held).toHaveLength(1);
   open([], 'other');
   open([{ ...link, status: 'idle' }]);
-  await vi.waitFor(() => expect(nodes()[0]).toMatchObject({ status: 'loading' }));
+  await expect.poll(() => nodes()[0]).toMatchObject({ status: 'loading' });
   open([], 'other');
   held[0]!.resolve(result({}));
   await importing;
@@ -164,7 +164,7 @@ test('a download goes on for a project that was left, and shows when that opens 
 test('a card that is deleted meanwhile comes back at rest', async () => {
   const held = holdImports();
   const importing = handleLinkGenerate(link.id);
-  await vi.waitFor(() => expect(held).toHaveLength(1));
+  await expect.poll(() => held).toHaveLength(1);
   canvas.edit({ kind: 'remove', ids: [link.id] });
   held[0]!.resolve(result({}));
   await importing;
@@ -184,11 +184,11 @@ test('of two links one after the other only the second shows its preview', async
   onTestFinished(watchLinks());
   const [early, late] = ['https://boats.example/1', 'https://boats.example/2'] as const;
   applyPastedLink(link.id, early);
-  await vi.waitFor(() => expect(answers.has(early)).toBe(true));
+  await expect.poll(() => answers.has(early)).toBe(true);
   applyPastedLink(link.id, late);
-  await vi.waitFor(() => expect(answers.has(late)).toBe(true));
+  await expect.poll(() => answers.has(late)).toBe(true);
   answers.get(late)?.('Late');
-  await vi.waitFor(() => expect(nodes()[0]).toMatchObject({ title: 'Late' }));
+  await expect.poll(() => nodes()[0]).toMatchObject({ title: 'Late' });
   answers.get(early)?.('Early');
   await new Promise((done) => setTimeout(done));
   expect(nodes()[0]).toMatchObject({ title: 'Late', linkPreview: { url: late, title: 'Late' } });

@@ -45,7 +45,7 @@ test('each of several nodes is ordered and listed with the words that it had, wh
   });
   queue.triggerQueue({ targetNodeIds: ['a', 'b'] });
   for (const id of ['a', 'b']) canvas.amend({ kind: 'patch', id, patch: { prompt: 'later' } });
-  await vi.waitFor(() => expect([...provider.prompts.values()]).toEqual(['a', 'b']));
+  await expect.poll(() => [...provider.prompts.values()]).toEqual(['a', 'b']);
   expect(queue.store.getState().jobs.map(({ record }) => record?.prompt)).toEqual(['a', 'b']);
 });
 

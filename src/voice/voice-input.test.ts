@@ -91,7 +91,7 @@ test('access that is granted after the end of it opens nothing', async () => {
   const late = Promise.withResolvers<typeof stream>();
   microphone.getUserMedia.mockReturnValueOnce(late.promise);
   const starting = start();
-  await vi.waitFor(() => expect(microphone.getUserMedia).toHaveBeenCalledTimes(2));
+  await expect.poll(() => microphone.getUserMedia).toHaveBeenCalledTimes(2);
   cancel();
   late.resolve(stream);
   await starting;

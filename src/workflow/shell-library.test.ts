@@ -35,7 +35,7 @@ test('the last words and orders of a session that has ended by itself are found 
   signIn();
   await writeLastWords();
   queueStorage.setItem('queue:film', '{"queue":[]}');
-  await vi.waitFor(() => expect(stored.size).toBe(3));
+  await expect.poll(() => stored.size).toBe(3);
   for (const [id, openingId] of [
     ['bob', undefined],
     ['ada', 'opening'],
@@ -58,10 +58,10 @@ test('in the desktop application, they say whose they are', async () => {
   queueStorage.setItem('queue:film', '{"queue":[{}]}');
   // Somebody else signs in before the queue is sent.
   forgetOtherAccounts('bob');
-  await vi.waitFor(() =>
-    expect([...sent]).toEqual([
+  await expect
+    .poll(() => [...sent])
+    .toEqual([
       ['append-draft', 'ada'],
       [expect.stringContaining('queue'), 'ada'],
-    ]),
-  );
+    ]);
 });

@@ -62,7 +62,7 @@ export function serveBrowserPage() {
     browser = await launchBrowser();
     served.page = await openPage();
     await signUp(served.page);
-  }, 120_000);
+  });
 
   beforeEach(async () => {
     const { profile, page } = served;

@@ -45,7 +45,7 @@ export function runApplication(options: Options = {}) {
     const { window, log } = running.application;
     if (isKnown) await waitForCanvas(window, log);
     else if (isSignedIn) await signUp(window);
-  }, 120_000);
+  });
   end(async () => {
     await running.application?.stop('SIGKILL');
     await running.profile?.remove();

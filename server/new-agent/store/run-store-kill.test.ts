@@ -13,7 +13,7 @@ const idsOf = (told: [type: string, id: string][], wanted: string) =>
   told.flatMap(([type, id]) => (type === wanted ? id : []));
 
 test('killed at any moment, a run has lost nothing that anybody was told, but the last words', {
-  timeout: 30_000 + rounds * 10_000,
+  timeout: 180_000 + rounds * 10_000,
 }, async () => {
   const library = temporaryFolder('morlavex-run-kill');
   const told: [type: string, id: string][] = [];

@@ -114,13 +114,16 @@ test('what cannot be made small enough, or is no film, leaves nothing behind', a
 
 test('a stopped run ends the work on its film before the folder goes', async () => {
   const path = join(library, 'long.mp4');
-  const pattern = 'testsrc2=size=1280x720:rate=30:duration=10';
-  record('-f', 'lavfi', '-i', pattern, '-preset', 'ultrafast', path);
+  record(...film('red', 60), path);
+  // It reads the film no faster than it plays.
+  const slowly = join(library, 'ffmpeg');
+  writeFileSync(slowly, '#!/bin/sh\nexec ffmpeg -re "$@"\n', { mode: 0o755 });
+  vi.stubEnv('FFMPEG_PATH', slowly);
   const stop = new AbortController();
   const copy = resizeVideoForAnalysis(inline(path), stop.signal);
   copy.catch(() => {});
   const made = () => readdirSync(temporary, { recursive: true }).join();
-  await expect.poll(made, { interval: 5 }).toContain('analysis-480p-30fps.mp4');
+  await expect.poll(made).toContain('analysis-480p-30fps.mp4');
   stop.abort();
   await expect(copy).rejects.toMatchObject({ name: 'AbortError' });
   expect(readdirSync(temporary)).toEqual([]);

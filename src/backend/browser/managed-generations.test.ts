@@ -101,7 +101,7 @@ test('a paid picture is found by its person, and what was not sent yet is not pa
       .generateManaged('image', { imageModel, prompt: 'A fox', nodeId, jobId, imageBase64 })
       .catch(({ message }) => message);
   const sent = order('sent', 'first');
-  await vi.waitFor(() => expect(paidWith).toHaveLength(1));
+  await expect.poll(() => paidWith).toHaveLength(1);
   const unsent = order('unsent', 'second', ['/library/owl.png']);
   await isReading.promise;
 

@@ -35,9 +35,9 @@ test('a tab takes over the orders that another has left, but none that are under
   expect(await second.countWaiting('film')).toBe(0);
 
   first.holdQueue(undefined);
-  await vi.waitFor(async () => expect(await second.countWaiting('film')).toBe(2));
+  await expect.poll(() => second.countWaiting('film')).toBe(2);
   second.holdQueue('another film');
-  await vi.waitFor(async () => expect(idsIn(await second.openQueue('film'))).toEqual(['c', 'b']));
+  await expect.poll(async () => idsIn(await second.openQueue('film'))).toEqual(['c', 'b']);
   expect(idsIn(await first.openQueue('film'))).toEqual([]);
 });
 
@@ -50,14 +50,14 @@ test('an open project gets what a closed tab has left, but not from one that is 
   other.storeQueue('play', textOf(job('a', 'fox', '1')));
   await look();
   other.holdQueue(undefined);
-  await vi.waitFor(async () => expect(await open.countWaiting('play')).toBe(1));
+  await expect.poll(() => open.countWaiting('play')).toBe(1);
   await look();
   expect(idsIn(await other.openQueue('play'))).toEqual(['a']);
   await look();
   expect(added).toEqual([]);
 
   other.holdQueue(undefined);
-  await vi.waitFor(async () => expect(await open.countWaiting('play')).toBe(1));
+  await expect.poll(() => open.countWaiting('play')).toBe(1);
   await look();
   await look();
   await look();
