@@ -167,7 +167,7 @@ test('a model that does whatever it is reminded of generates its picture once', 
         : (script.shift() ?? { text: 'Here it is.' });
     },
   });
-  const { runId } = await askAssistant(assistant, 'Generate a paper boat');
+  const { runId } = await askAssistant(assistant, 'Generate a picture of a paper boat');
   const run = assistant.runs.getRun(runId)!;
   const called: string[] = [];
   while (called.at(-1) !== 'queueNodes') {
