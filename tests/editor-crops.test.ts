@@ -72,6 +72,9 @@ test('rounded corners and erased places let through what lies behind, and drawin
     SMALL,
   );
   expect(pixelAt(saved, 0.01, 0.01)[3]).toBe(0);
+  const alphas = Array.from(saved.data).filter((_, index) => index % 4 === 3);
+  const isSmooth = (alpha: number) => alpha > 0 && alpha < 255;
+  expect(alphas.filter(isSmooth).length).toBeGreaterThan(20);
   expect(pixelAt(saved, 0.75, 0.4)[3]).toBe(0);
   expect(pixelAt(saved, 0.75, 0.7)).toEqual([0, 255, 0, 255]);
   expect(pixelAt(saved, 0.75, 0.2)).toEqual(RED);

@@ -197,7 +197,7 @@ test('an upscaled picture keeps its full size, also without its background, and 
   }
   const upscaled = { width: 2400, height: 1600 };
   expect(await edit('upscale', 'remove-background')).toMatchObject(upscaled);
-  const { width, height } = await edit('outpaint', 'outpaint');
+  const { width, height } = await edit('outpaint');
   expect(width).toBeGreaterThan(1000);
   expect(width / height).toBeCloseTo(16 / 9, 1);
 });

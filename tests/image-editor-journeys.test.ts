@@ -19,8 +19,8 @@ const find = (name: string) => running.application.window.getByTestId(`image-edi
 const cards = () => running.application.window.getByTestId('canvas-node');
 const key = (name: string) => running.application.window.keyboard.press(name);
 
-async function openLake() {
-  const resultUrl = picturePath('lake', 1500, 1000);
+async function openLake(width = 1500, height = 1000) {
+  const resultUrl = picturePath('lake', width, height);
   // The edited picture keeps it, however long it is.
   const prompt = '湖'.repeat(3000);
   const lake = makeNode('lake', 'Image', { title: 'Lake', prompt, status: 'success', resultUrl });
@@ -135,6 +135,18 @@ test('a picture is cropped and straightened, each step taken back and done again
   await expect.poll(() => window.getByTestId('canvas-node').count()).toBe(1);
 });
 
+test('a photograph keeps its size, and is offered no enlargement that would make it smaller', async () => {
+  await openLake(4000, 3000);
+  await find('tool-upscale').click();
+  await find('upscale-controls').getByText('larger already').waitFor();
+  expect(await find('apply-upscale').isEnabled()).toBe(false);
+  await find('tool-crop').click();
+  await find('flip-horizontal').click();
+  await save('accept');
+  const [flipped] = await pictures();
+  expect(await flipped!.metadata()).toMatchObject({ width: 4000, height: 3000 });
+});
+
 test('a picture is straightened, cropped, warmed up and named, over the old one and beside it', async () => {
   await openLake();
   await find('straighten').focus();
@@ -242,6 +254,9 @@ test('an extended picture is edited on, and each step can be taken back', async 
   const focused = () =>
     running.application.window.evaluate('document.activeElement.dataset.testid');
   await expect.poll(focused).toBe('image-edit-tool-outpaint');
+  // The picture has the chosen shape now, so the same press would pay for nothing.
+  await find('outpaint-source').waitFor();
+  expect(await find('apply-outpaint').isEnabled()).toBe(false);
   await find('tool-crop').click();
   await find('rotate-right').click();
   const shape = async () => {
@@ -313,11 +328,12 @@ test('an edit outlasts a session that ends meanwhile, for the person who began i
   await expect.poll(turned).toBe(true);
   await find('title').fill('Evening');
   const endSession = async () => {
+    await find('tool-upscale').click();
+    await expect.poll(() => find('apply-upscale').isEnabled()).toBe(true);
     await fetch(`${running.profile.cloud.url}/sandbox/account`, {
       method: 'POST',
       body: JSON.stringify({ email: 'ada@example.com', endSessions: true }),
     });
-    await find('tool-upscale').click();
     await find('apply-upscale').click();
   };
   await endSession();

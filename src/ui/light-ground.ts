@@ -11,7 +11,7 @@ const DARK = 70;
 /** After this time, the next picture is looked at. */
 const PATIENCE_MS = 5000;
 
-const LIGHT: CSSProperties = { background: '#e8e8ec' };
+export const LIGHT_GROUND: CSSProperties = { background: '#e8e8ec' };
 
 /** The pictures that were looked at, and whether they need a light ground. */
 const known = new Map<string, boolean>();
@@ -53,15 +53,21 @@ export function useLightGround(address: string | undefined) {
       isShown = false;
     };
   }, [address]);
-  return address && known.get(address) ? LIGHT : undefined;
+  return address && known.get(address) ? LIGHT_GROUND : undefined;
 }
 
 async function isDarkDrawing(address: string) {
   const file = await (await fetch(address, { signal: AbortSignal.timeout(PATIENCE_MS) })).blob();
   const copy = await createImageBitmap(file, { resizeWidth: SIDE, resizeHeight: SIDE });
-  const context = new OffscreenCanvas(SIDE, SIDE).getContext('2d', { willReadFrequently: true })!;
-  context.drawImage(copy, 0, 0);
+  const isDark = isDarkPicture(copy);
   copy.close();
+  return isDark;
+}
+
+/** Whether a picture without a ground can hardly be seen on the dark interface. */
+export function isDarkPicture(picture: ImageBitmap) {
+  const context = new OffscreenCanvas(SIDE, SIDE).getContext('2d', { willReadFrequently: true })!;
+  context.drawImage(picture, 0, 0, SIDE, SIDE);
   return needsLightGround(context.getImageData(0, 0, SIDE, SIDE).data);
 }
 

@@ -9,7 +9,13 @@ import { AspectIcon, aspectText, OUTPAINT_ASPECT_PRESETS } from '../crop/aspects
 import { useEdit, useEditor, useEscape } from '../editor-context.tsx';
 import { PanelIconButton, ToolPanel } from '../ToolPanel.tsx';
 import styles from './ai-panels.module.css';
-import { aiStateOf, DEFAULT_OUTPAINT_PROMPT, OUTPAINT_SETTINGS, useAi } from './ai-state.ts';
+import {
+  aiStateOf,
+  DEFAULT_OUTPAINT_PROMPT,
+  extendsPicture,
+  OUTPAINT_SETTINGS,
+  useAi,
+} from './ai-state.ts';
 import { polishOutpaintPrompt } from './polish-prompt.ts';
 import { ToolAction } from './ToolAction.tsx';
 
@@ -20,6 +26,7 @@ export function OutpaintControls() {
   const aspect = useAi(({ outpaintAspect }) => outpaintAspect);
   const prompt = useAi(({ outpaintPrompt }) => outpaintPrompt);
   const isReady = useAi(({ outpaintPreview }) => outpaintPreview !== undefined);
+  const isExtended = useAi(extendsPicture);
   const busyWith = useEdit((edit) => edit.busyWith);
   const [isMenuOpen, setMenuOpen] = useState(false);
   const toggle = useRef<HTMLButtonElement>(null);
@@ -98,7 +105,7 @@ export function OutpaintControls() {
         >
           <RotateCcw size={20} aria-hidden />
         </PanelIconButton>
-        <ToolAction tool="outpaint" disabled={!isReady}>
+        <ToolAction tool="outpaint" disabled={!(isReady && isExtended)}>
           Apply
         </ToolAction>
       </div>

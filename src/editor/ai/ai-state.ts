@@ -29,6 +29,17 @@ export const OUTPAINT_SETTINGS = {
   outpaintPrompt: DEFAULT_OUTPAINT_PROMPT,
 } as const;
 
+/** The difference between two shapes that is only due to whole pixels. */
+const SAME_SHAPE = 0.01;
+
+/** Whether the chosen shape adds something to the picture. Otherwise the same one would be paid for. */
+export function extendsPicture({ outpaintAspect, outpaintPreview }: AiState) {
+  if (!outpaintPreview) return false;
+  const { width, height } = outpaintPreview.size;
+  const [across, down] = aspectToRatioPair(outpaintAspect, outpaintPreview.size);
+  return Math.abs(Math.log((across * height) / (down * width))) > SAME_SHAPE;
+}
+
 /** The settings and previews of the tools that use a service. They are not part of the undo steps. */
 export const aiStateOf = perEditor(({ session, view }: Editor) => {
   const store = createStore<AiState>(() => ({

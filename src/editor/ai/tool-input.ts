@@ -12,7 +12,7 @@ import { isUpscaled, type ToolInput } from './ai-state.ts';
  * The part of the picture that a service gets: a single crop, or the whole picture when there are
  * several crops.
  */
-function aiToolInputCrop({ crops: [first, ...others] }: EditSnapshot): CropRegion {
+export function aiToolInputCrop({ crops: [first, ...others] }: EditSnapshot): CropRegion {
   const crop = first as CropRegion;
   return others.length > 0
     ? { ...crop, aspect: 'free', cornerRadius: 0, rect: FULL_CROP_RECT }

@@ -22,8 +22,6 @@ export async function composePng(
   const context = canvas.getContext('2d', { willReadFrequently: true });
   if (!context) throw new Error('Canvas is unavailable.');
   context.imageSmoothingQuality = 'high';
-  context.roundRect(0, 0, width, height, radius);
-  context.clip();
   context.setTransform(transform);
   context.drawImage(image, 0, 0);
   context.resetTransform();
@@ -33,6 +31,12 @@ export async function composePng(
     context.globalCompositeOperation = 'source-over';
   }
   if (drawing) context.drawImage(drawing, 0, 0);
+  if (radius > 0) {
+    // Cut out at the end, since clipping would leave stair-steps.
+    context.globalCompositeOperation = 'destination-in';
+    context.roundRect(0, 0, width, height, radius);
+    context.fill();
+  }
   return canvasToPngDataUrl(canvas);
 }
 

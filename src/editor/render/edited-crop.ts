@@ -7,7 +7,10 @@ import { coverScale, isValidSize, rotatedBounds, type Size } from '../model/geom
 import type { CropRegion, EditSnapshot } from '../model/snapshot.ts';
 import { openPicture, renderPng } from './effects.ts';
 
+/** The longest side of the picture that a service gets. */
 export const MAX_OUTPUT_LONG_SIDE = 1800;
+/** The longest side of a saved picture. A larger one would take too long, and too much memory. */
+export const MAX_SAVED_LONG_SIDE = 6000;
 
 interface EditedCrop {
   imageUrl: string;
@@ -86,6 +89,10 @@ function drawLayers(
         : undefined,
   };
 }
+
+/** The size of a crop without any limit. */
+export const fullSizeOf = (natural: Size, snapshot: EditSnapshot, crop: CropRegion) =>
+  placeCrop(natural, snapshot, crop, Number.POSITIVE_INFINITY).size;
 
 /** The output size of a crop, and the matrix that moves the picture's pixels into it. */
 function placeCrop(

@@ -1,6 +1,7 @@
-import { useRef } from 'react';
+import { useMemo, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { clamp } from '../../../shared/clamp.ts';
+import { isDarkPicture, LIGHT_GROUND } from '../../ui/light-ground.ts';
 import { useEdit, useView } from '../editor-context.tsx';
 import { PictureSpace } from './PictureSpace.tsx';
 import { SourceImage } from './SourceImage.tsx';
@@ -22,6 +23,11 @@ export function Viewport() {
     })),
   );
   const isLoaded = useView(({ source }) => source !== undefined);
+  const thumbnail = useView((view) => view.thumbnail);
+  const ground = useMemo(
+    () => (thumbnail && isDarkPicture(thumbnail) ? LIGHT_GROUND : undefined),
+    [thumbnail],
+  );
   return (
     <div
       className={styles.adaptive}
@@ -45,6 +51,8 @@ export function Viewport() {
         <div
           className={styles.cutOff}
           style={{
+            // Extending shows a ground of its own.
+            ...(tool?.id !== 'outpaint' && ground),
             borderRadius: radius * Math.min(width, height),
             overflow: tool?.id === 'outpaint' ? 'visible' : undefined,
           }}

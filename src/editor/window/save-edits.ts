@@ -1,7 +1,7 @@
 import { messageOf } from '../../../shared/failure.ts';
 import { isUpscaled } from '../ai/ai-state.ts';
 import type { Editor } from '../editor-context.tsx';
-import { renderEditedCrop } from '../render/edited-crop.ts';
+import { MAX_SAVED_LONG_SIDE, renderEditedCrop } from '../render/edited-crop.ts';
 
 export interface EditedImage {
   /** A PNG for each crop, in order. */
@@ -21,7 +21,7 @@ function outputOf(editor: Editor) {
     imageUrl,
     snapshot,
     shownSize: editor.view.getState().displaySize,
-    longestSide: isUpscaled(editor) ? Number.POSITIVE_INFINITY : undefined,
+    longestSide: isUpscaled(editor) ? Number.POSITIVE_INFINITY : MAX_SAVED_LONG_SIDE,
   };
 }
 

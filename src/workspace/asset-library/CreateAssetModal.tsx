@@ -97,8 +97,9 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
             data-testid="create-asset-preview-image"
           />
           <small>
-            This asset will save the selected image only. You can append up to 4 isolated images
-            into the same asset over time.
+            Google describes this image and draws a new one that shows only the asset. Both are
+            charged to your own Google key. You can append up to 4 isolated images into the same
+            asset over time.
           </small>
         </div>
         <div className={styles.field}>
