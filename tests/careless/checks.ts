@@ -324,6 +324,7 @@ function isFulfilled(wish: Kind<'message'>['wishes'][number], turn: Turn): boole
     case 'delete':
       return meant.length === 0;
     case 'ask':
+    case 'forget':
       return true;
   }
 }

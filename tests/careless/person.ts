@@ -49,7 +49,15 @@ const SENTENCES = [
   'The last ferry has left.',
   'He forgot the key.',
 ];
-const TITLES = ['Opening', 'Second thoughts', 'Finale', 'Spare part', 'For Anna'];
+const TITLES = [
+  'Opening',
+  'Second thoughts',
+  'Finale',
+  'Spare part',
+  'For Anna',
+  'Interlude',
+  'Take two',
+];
 
 /** Whether the person had this card in mind. Cards are recognised by their titles, as people do it. */
 export const isMeant = (wish: Wish, { title }: Pick<WorkflowNode, 'title'>) =>
@@ -99,8 +107,9 @@ export function createPerson(
     if (isGenerated && !isLater && chance(0.6)) {
       return { act: 'generate', card, isAgain: node.status === 'success' };
     }
-    const last = pick(['rename', 'delete', 'ask'] as const);
-    return last === 'rename' ? { act: last, card, title: takeFrom(titles) } : { act: last, card };
+    const last = pick(['rename', 'delete', isLater ? 'forget' : 'ask'] as const);
+    if (last === 'rename') return { act: last, card, title: takeFrom(titles) };
+    return last === 'forget' ? { act: last, card, isLater: true } : { act: last, card };
   }
 
   function answerQuestion() {

@@ -20,10 +20,11 @@ type Mistake = (moment: Moment) => Reply | undefined;
 
 /** What language models do wrong, as seen in real conversations. */
 export const MISTAKES = {
-  'names cards by their titles': withInputs(({ turn }) => (input) => {
-    const titles = new Map(turn.canvas.cards.map(({ id, title }) => [id, title]));
+  'names cards by their titles': withInputs(({ turn, random }) => (input) => {
+    const way = random.pick(['title', 'title', 'callout'] as const);
+    const names = new Map(turn.canvas.cards.map((card) => [card.id, card[way]]));
     return mapObjects(input, (one) =>
-      titles.has(String(one.nodeId)) ? { ...one, nodeId: titles.get(String(one.nodeId)) } : one,
+      names.has(String(one.nodeId)) ? { ...one, nodeId: names.get(String(one.nodeId)) } : one,
     );
   }),
   'mixes up names and ids': withInputs(

@@ -94,6 +94,8 @@ function planWish(
           },
         ],
       };
+    case 'forget':
+      return { remark: `All right, "${card.title}" stays as it is.` };
     case 'ask':
       return {
         remark: `"${card.title}" is made with ${card.model ?? 'no model'}, and looks good.`,

@@ -5,6 +5,8 @@ export interface ShownCard {
   id: string;
   type: string;
   title: string;
+  /** The short number on the card. */
+  callout: string;
   prompt: string;
   /** Whether the prompt is shown to its end. That of a card that isn't selected may be cut off. */
   isWhole: boolean;
@@ -24,11 +26,18 @@ export function readShownCanvas(messages: readonly Message[]) {
   const selected = /^Selected node IDs: (.*)\.$/m.exec(told)?.[1]?.split(', ') ?? [];
   const cards = listed.split('\n').flatMap((line): ShownCard | [] => {
     const [, id = '', type = '', rest = ''] = /^- (\S+): (\w+(?: Trim)?)(.*)$/.exec(line) ?? [];
+    if (!id) return [];
     const prompt = textAfter(' prompt=', rest);
-    const isWhole = selected.includes(id) || prompt.length < SHOWN_OF_PROMPT;
-    const hasResult = rest.includes(' result=present');
-    const model = / model=(\S+)/.exec(rest)?.[1];
-    return id ? { id, type, title: textAfter(' ', rest), prompt, isWhole, hasResult, model } : [];
+    return {
+      id,
+      type,
+      title: textAfter(' ', rest),
+      callout: / callout=(\S+)/.exec(rest)?.[1] ?? '',
+      prompt,
+      isWhole: selected.includes(id) || prompt.length < SHOWN_OF_PROMPT,
+      hasResult: rest.includes(' result=present'),
+      model: / model=(\S+)/.exec(rest)?.[1],
+    };
   });
   const [, image = '', video = ''] = /default: (\S+) for images, (\S+) for videos/.exec(told) ?? [];
   return { cards, defaults: { Image: image, Video: video } };

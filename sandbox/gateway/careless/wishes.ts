@@ -18,7 +18,9 @@ export type Wish =
   | { act: 'write'; card: string; sentence: string }
   | { act: 'rename'; card: string; title: string }
   | { act: 'delete'; card: string }
-  | { act: 'ask'; card: string };
+  | { act: 'ask'; card: string }
+  /** Gives up an earlier wish for a card. */
+  | { act: 'forget'; card: string; isLater: true };
 
 /** The words of a person for a wish, in one of several ways. */
 export function sayWish(wish: Wish, pick: <One>(ways: readonly One[]) => One): string {
@@ -52,6 +54,8 @@ export function sayWish(wish: Wish, pick: <One>(ways: readonly One[]) => One): s
         `Which model is "${wish.card}" made with?`,
         `What do you think of "${wish.card}"?`,
       ]);
+    case 'forget':
+      return `Never mind "${wish.card}"${pick([". Don't generate it.", ', do not run it.'])}`;
   }
 }
 
@@ -98,6 +102,10 @@ const SENTENCES: readonly (readonly [RegExp, (found: readonly string[]) => Wish]
     ([card = '', title = '']) => ({ act: 'rename', card, title }),
   ],
   [new RegExp(`^(?:delete|remove) ${CARD}`, 'i'), ([card = '']) => ({ act: 'delete', card })],
+  [
+    new RegExp(`^never mind ${CARD}`, 'i'),
+    ([card = '']) => ({ act: 'forget', card, isLater: true }),
+  ],
   [new RegExp(`^wh(?:at|ich) .*${CARD}`, 'i'), ([card = '']) => ({ act: 'ask', card })],
 ];
 
