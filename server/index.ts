@@ -35,6 +35,7 @@ try {
     if (parts.browserKey) printAddress(server, parts.browserKey);
     parts.agentStores.begin();
     process.once('exit', parts.agentStores.close);
+    process.once('exit', parts.generations.noteOrderlyEnd);
     if (parts.agentStores.runs.activeRuns().length) void parts.openNewAgent();
     const { stop } = parts.generations.startGenerationRecoveryReconciliation(parts.appLocals);
     server.once('close', stop);

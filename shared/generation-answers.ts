@@ -22,6 +22,12 @@ export interface GenerationResult extends GenerationFields {
   status?: 'success' | 'pending';
 }
 
+export type GenerationFailure = {
+  code?: string;
+  statusCode?: number;
+  providerError?: unknown;
+};
+
 /** The state of a node's latest generation. */
 export interface GenerationStatusResponse extends GenerationFields {
   status: 'success' | 'pending' | 'error' | 'none';
@@ -31,6 +37,8 @@ export interface GenerationStatusResponse extends GenerationFields {
   prompt?: string;
   providerState?: string;
   errorMessage?: string;
+  /** What the service answered to a failed order, from which the window finds the right advice. */
+  failure?: GenerationFailure;
   createdAt?: string;
   updatedAt?: string;
   /**

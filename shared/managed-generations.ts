@@ -111,3 +111,34 @@ export const newerGenerationStatus = (
   managed: GenerationStatusResponse,
   other: GenerationStatusResponse,
 ) => (generationStartMs(other) > generationStartMs(managed) ? other : managed);
+
+type KnownStatus = GenerationStatusResponse | null | undefined;
+
+interface StatusSources<Node> {
+  /** The status of a node that has used a managed model. */
+  managed(node: Node): KnownStatus | Promise<KnownStatus>;
+  /** The statuses of the nodes in the backend, in the same order. */
+  backend(nodes: Node[]): Promise<KnownStatus[]>;
+}
+
+/** The statuses of many nodes, or of their orders. Null when a status is unknown. */
+export async function readGenerationStatuses<Node extends { jobId?: string }>(
+  nodes: readonly Node[],
+  { managed, backend }: StatusSources<Node>,
+) {
+  const own = await Promise.all(nodes.map(managed));
+  // An order is known in one place only, but a node may have used both.
+  const asked = nodes.filter((node, index) => !own[index] || !node.jobId);
+  const others = new Map<Node, KnownStatus>();
+  try {
+    const answers = asked.length > 0 ? await backend(asked) : [];
+    for (const [index, node] of asked.entries()) others.set(node, answers[index]);
+  } catch (error) {
+    // If the backend isn't running, the managed statuses are enough.
+    if (!own.some(Boolean)) throw error;
+  }
+  return nodes.map((node, index) => {
+    const [mine, other] = [own[index], others.get(node)];
+    return mine && other ? newerGenerationStatus(mine, other) : (mine ?? other ?? null);
+  });
+}

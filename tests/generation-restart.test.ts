@@ -33,11 +33,20 @@ async function startBackend() {
       FAL_API_KEY: key,
       GEMINI_API_KEY: key,
       XAI_API_KEY: key,
+      // With it, the backend ends with its standard input, as in the desktop application.
+      MORLAVEX_BACKEND_CAPABILITY_TOKEN: 'token',
     },
-    stdio: ['ignore', 'pipe', 'inherit'],
+    stdio: ['pipe', 'pipe', 'inherit'],
   });
   const [line] = await once(backend.stdout!.setEncoding('utf8'), 'data');
   return `http://127.0.0.1:${/localhost:(\d+)/.exec(line)?.[1]}`;
+}
+
+/** Ends the backend as the shell does when the application is closed. */
+async function closeBackend() {
+  const ended = once(backend, 'exit');
+  backend.stdin!.end();
+  await ended;
 }
 
 async function statusWhen(
@@ -52,6 +61,13 @@ async function statusWhen(
   }
 }
 
+const order = (address: string, type: string, request: object) =>
+  fetch(`${address}/api/generate-${type}`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ workflowId: 'flow', nodeId: 'node', jobId: 'job', ...request }),
+  });
+
 const FAL = 'POST /fal/queue/*endpoint';
 
 test.each([
@@ -64,20 +80,12 @@ test.each([
   async (type, model, submission) => {
     const killed = await startBackend();
     const request = {
-      workflowId: 'flow',
-      nodeId: 'node',
-      jobId: 'job',
       prompt: 'a fox',
       [`${type}Model`]: model,
       resolution: '480p',
       duration: 3,
     };
-    const generate = (address: string) =>
-      fetch(`${address}/api/generate-${type}`, {
-        method: 'POST',
-        headers: { 'Content-Type': 'application/json' },
-        body: JSON.stringify(request),
-      });
+    const generate = (address: string) => order(address, type, request);
     // Omni's task is known only when its video is ready.
     await holdAnswers(sandbox, 'GET /gemini/v1beta/files/:name');
     const broken = generate(killed).catch(() => 'broken');
@@ -93,3 +101,20 @@ test.each([
     expect(await sandbox.requests(submission)).toHaveLength(1);
   },
 );
+
+test('a clip whose download is broken off by each closing comes all the same', async () => {
+  const download = 'GET /files/:name';
+  await sandbox.addFault(download, { delayMs: 10 * 60_000, times: 5 });
+  const clip = { prompt: 'a fox', videoModel: 'fal-wan-3', resolution: '480p', duration: 3 };
+  order(await startBackend(), 'video', clip).catch(() => {});
+  for (let closings = 1; closings <= 5; closings += 1) {
+    await expect.poll(() => sandbox.requests(download)).toHaveLength(closings);
+    await closeBackend();
+    if (closings < 5) await startBackend();
+  }
+  const address = await startBackend();
+  expect(await statusWhen(address, ({ status }) => status !== 'pending')).toMatchObject({
+    status: 'success',
+  });
+  expect(await sandbox.requests(FAL)).toHaveLength(1);
+});

@@ -2,10 +2,12 @@ import { readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
+import { buildCanvasClipboardHtml } from '../src/canvas/clipboard/write-html.ts';
 import { signUp, submissions } from './kit/application.ts';
 import { serveBrowserPage } from './kit/browser-page.ts';
 import { countRequests } from './kit/count-requests.ts';
 import { holdAnswers } from './kit/hold-answers.ts';
+import { makeNode } from './kit/make-node.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 const { served } = serveBrowserPage();
@@ -21,11 +23,12 @@ async function write(page: Page, text: string) {
 }
 
 /** The keys' own way is shut to a page that is not in front. */
-const PASTE = `{
+const paste = (type: string, content: string) => `{
   const clipboardData = new DataTransfer();
-  clipboardData.setData('text/plain', 'Written elsewhere');
+  clipboardData.setData(${JSON.stringify(type)}, ${JSON.stringify(content)});
   document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }));
 }`;
+const PASTE = paste('text/plain', 'Written elsewhere');
 
 test('what one tab could not save outlasts its reload, whatever the other tab does meanwhile', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
@@ -61,6 +64,14 @@ test('what one tab could not save outlasts its reload, whatever the other tab do
 
 const DRAWING = 'POST /v1/images/generations';
 
+async function generateAll(page: Page) {
+  await page.keyboard.press('Control+a');
+  const { x, y } = (await page.getByTestId('canvas-node').first().boundingBox())!;
+  // Not the card's own `click`, which fails when the menu opens before the button is released.
+  await page.mouse.click(x + 4, y + 40, { button: 'right' });
+  await page.getByTestId('context-menu-item-generate').click();
+}
+
 test('a queue that two tabs see is ordered once', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { page } = served;
@@ -73,12 +84,7 @@ test('a queue that two tabs see is ordered once', async () => {
   }
   const { gateway } = served.profile;
   const answer = await holdAnswers(gateway, DRAWING, 8);
-  await page.keyboard.press('Control+a');
-  await page
-    .getByTestId('canvas-node')
-    .first()
-    .click({ button: 'right', position: { x: 4, y: 40 } });
-  await page.getByTestId('context-menu-item-generate').click();
+  await generateAll(page);
   await expect.poll(() => countRequests(gateway, DRAWING)).toBe(5);
   const other = await page.context().newPage();
   await other.goto('/');
@@ -167,13 +173,42 @@ test('without a network the page says what did not happen, and saves once there 
   await expect.poll(() => unsaved.count()).toBe(0);
 });
 
+async function connect(page: Page, provider: string, key: string) {
+  await page.keyboard.press('Control+,');
+  await page.getByTestId(`api-provider-key-${provider}`).fill(key);
+  await page.keyboard.press('Enter');
+  await page.getByTestId(`api-provider-delete-${provider}`).waitFor();
+  await page.getByTestId('api-provider-close').click();
+}
+
+test('eight running orders with own keys keep neither saving nor another tab waiting', async () => {
+  const { page } = served;
+  await connect(page, 'google', 'google-own-secret-4321');
+  const order = 'POST /gemini/v1beta/interactions';
+  await providers.addFault(order, { delayMs: 10 * 60_000, times: 8 });
+  const fields = { prompt: 'A fox', imageModel: 'gemini-flash', variationCount: 4 } as const;
+  const foxes = ['a', 'b'].map((id, index) => makeNode(id, 'Image', { ...fields, x: index * 500 }));
+  await page.evaluate(paste('text/html', buildCanvasClipboardHtml(foxes, '')));
+  await page.getByTestId('canvas-node').nth(1).waitFor();
+  await generateAll(page);
+  await expect.poll(() => providers.requests(order)).toHaveLength(8);
+
+  await page.evaluate(PASTE);
+  await write(page, 'Written while foxes are drawn');
+  await saved(page).waitFor();
+  const other = await page.context().newPage();
+  await other.goto('/');
+  await words(other).waitFor();
+  await other.close();
+  await providers.reset();
+  const pictures = page.getByRole('img', { name: 'Generated' });
+  await expect.poll(() => pictures.count()).toBe(2);
+  expect(await page.getByText('Recovered result').count()).toBe(0);
+});
+
 test('an order with an own key outlasts its connection, and goes out once', async () => {
   const { page } = served;
-  await page.keyboard.press('Control+,');
-  await page.getByTestId('api-provider-key-openai').fill('sk-own-secret-4321');
-  await page.keyboard.press('Enter');
-  await page.getByTestId('api-provider-delete-openai').waitFor();
-  await page.getByTestId('api-provider-close').click();
+  await connect(page, 'openai', 'sk-own-secret-4321');
   await placePicture(page, 'A fox in the snow');
   await page.getByTestId('node-model-picker').click();
   await page.getByTestId('model-picker-provider-openai').click();

@@ -58,20 +58,22 @@ beforeEach(() => {
 });
 afterEach(() => application.world.removeFaults());
 
-/** Starts a host for finished pictures that fails to deliver the second one. */
+/** Starts a host for finished pictures that fails to deliver the second one, and holds the slow one back. */
 async function startHost() {
   const picture = Buffer.from(PNG.split(',')[1]!, 'base64');
   const large = Buffer.concat([picture, Buffer.alloc(2_000_000)]);
   const deliveries: string[] = [];
-  const server = createServer(({ url = '' }, response) => {
+  const slow = Promise.withResolvers<void>();
+  const server = createServer(async ({ url = '' }, response) => {
     deliveries.push(url);
+    if (url === '/slow') await slow.promise;
     const status = url === '/2' ? 502 : 200;
     response.writeHead(status, { 'Content-Type': 'image/png' });
     response.end(url === '/large' ? large : picture);
   }).listen(0, '127.0.0.1');
   await once(server, 'listening');
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
-  return { url, deliveries, close: () => server.close() };
+  return { url, deliveries, releaseSlow: slow.resolve, close: () => server.close() };
 }
 
 /**
@@ -141,6 +143,7 @@ async function openApplication() {
           const envelope = await shell.ask('generation-status', { nodeId: id, workflowId, jobId });
           return envelope?.ok ? (envelope.value as GenerationStatusResponse) : undefined;
         },
+        node: () => page.canvas.getNode(id),
         /** Waits until the card is no longer being generated, and returns its node. */
         atRest: () =>
           vi.waitUntil(() => {
@@ -202,6 +205,28 @@ test('one of four links is dead: the card gets the others, also when it was give
     expect(card.generationErrorDetails?.action).toMatch(/^Image 2 was made/);
     expect(await countOrders()).toBe(1);
   }
+});
+
+test('a finished picture that arrives slowly after a restart is not "Queued", and hides no other', async () => {
+  const { world, addCard, start, quit } = application;
+  const imageModel = 'fal-nano-banana-pro';
+  const answerWith = (path: string) =>
+    world.addFault('providers', FAL_RESULT, { answer: { images: [{ url: host.url + path }] } });
+  const slow = await addCard({ imageModel });
+  const quick = await addCard({ imageModel });
+  await answerWith('/slow');
+  slow.press();
+  await vi.waitUntil(() => host.deliveries.includes('/slow'), PATIENCE);
+  await answerWith('/slow');
+  await quit();
+  await start();
+  await vi.waitUntil(() => slow.node()?.status === 'loading', PATIENCE);
+  expect(await slow.status()).toMatchObject({ status: 'pending', label: 'Saving image' });
+  quick.press();
+  expect(await quick.atRest()).toMatchObject({ status: 'success' });
+  host.releaseSlow();
+  expect(await slow.atRest()).toMatchObject({ status: 'success' });
+  expect(await slow.countOrders()).toBe(1);
 });
 
 test.skipIf(!disk)('a full disk costs nothing, and a result that came too late waits', async () => {

@@ -3,6 +3,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { fetch, type RequestInit } from 'undici';
 import type { BackendAddress } from '../../shared/contracts/shell.ts';
 import { Failure } from '../../shared/failure.ts';
+import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
 import { generationCancelled } from '../../shared/services/follow-task.ts';
 import {
   parseJsonOrText,
@@ -20,6 +21,8 @@ interface BackendRequest {
   body?: object;
   /** The answer can take many minutes. */
   longRunning?: boolean;
+  /** The request changes nothing, so it can be repeated. */
+  isQuestion?: boolean;
   /** Checked before every attempt, because the person can cancel while the backend starts. */
   isCancelled?(): boolean;
 }
@@ -49,14 +52,21 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
    */
   async function callBackend(
     path: string,
-    { method = 'GET', body, longRunning = false, isCancelled }: BackendRequest = {},
+    {
+      method = 'GET',
+      body,
+      longRunning = false,
+      isQuestion = method === 'GET',
+      isCancelled,
+    }: BackendRequest = {},
   ): Promise<unknown> {
     const request = {
       method,
       ...(body && { body: JSON.stringify(body) }),
       ...(longRunning && { dispatcher: longRunningPool() }),
     };
-    const { response, answer } = await send(path, request, isCancelled).catch((error) => {
+    const terms = { isQuestion, isCancelled };
+    const { response, answer } = await send(path, request, terms).catch((error) => {
       throw longRunning && ranOutOfTime(error) ? stoppedWaiting(error) : error;
     });
     if (response.ok) return answer;
@@ -71,7 +81,11 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
    * Sends a request, and tries again while the backend restarts. Its address can be outdated until
    * then.
    */
-  async function send(path: string, request: RequestInit, isCancelled?: () => boolean) {
+  async function send(
+    path: string,
+    request: RequestInit,
+    { isQuestion, isCancelled }: Pick<BackendRequest, 'isQuestion' | 'isCancelled'>,
+  ) {
     for (let attempt = 1; ; attempt += 1) {
       const { baseUrl, windowToken } = await getBackendAddress();
       if (isCancelled?.()) throw generationCancelled();
@@ -83,7 +97,7 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
         const response = await fetch(`${baseUrl}${path}`, { ...request, headers });
         return { response, answer: await parseJsonOrText(response) };
       } catch (error) {
-        const mayRepeat = refused(error) || (request.method === 'GET' && lostConnection(error));
+        const mayRepeat = refused(error) || (isQuestion && lostConnection(error));
         if (!mayRepeat) throw lostConnection(error) ? interrupted(error) : error;
         if (attempt === ATTEMPTS) throw unreachable(error);
         await pause(PAUSE_MS);
@@ -109,9 +123,12 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
     } catch (error) {
       const waited = error instanceof Failure && error.code === WAIT_TIMEOUT;
       if (!waited && !lostConnection(error)) throw error;
-      const { status, ...found } = (await generationStatus(body).catch(() => undefined)) ?? {};
+      const known = await generationStatus(body).catch(() => undefined);
+      const { status, ...found }: Partial<GenerationStatusResponse> = known ?? {};
       if (status === 'success' || status === 'pending') return { status, ...found };
-      if (status === 'error' && found.errorMessage) throw new Failure(found.errorMessage);
+      if (status === 'error' && found.errorMessage) {
+        throw new Failure(found.errorMessage, found.failure);
+      }
       if (status === 'none' && received.has(body.jobId)) throw forgotten(error);
       if (status === 'none' && payload.workflowId) {
         if (attempt === GENERATION_ATTEMPTS) throw notTaken(error);
@@ -129,15 +146,31 @@ export function createBackendCalls(getBackendAddress: () => Promise<BackendAddre
       ...(jobId && { jobId }),
     });
     const path = `/api/generation-status/${encodeURIComponent(nodeId)}?${query}`;
-    const answer = (await callBackend(path)) as { status?: string; errorMessage?: string };
-    if (jobId && answer.status !== 'none') received.add(jobId);
+    const answer = (await callBackend(path)) as GenerationStatusResponse;
+    noteReceived(jobId, answer);
     return answer;
+  }
+
+  function noteReceived(jobId: string | undefined, answer: GenerationStatusResponse | null) {
+    if (jobId && answer && answer.status !== 'none') received.add(jobId);
+  }
+
+  /** The statuses of many nodes. Null for those that the backend can't read. */
+  async function generationStatuses(nodes: { nodeId: string; jobId?: string }[]) {
+    const answers = (await callBackend('/api/generation-statuses', {
+      method: 'POST',
+      body: { nodes },
+      isQuestion: true,
+    })) as (GenerationStatusResponse | null)[];
+    for (const [index, answer] of answers.entries()) noteReceived(nodes[index]?.jobId, answer);
+    return answers;
   }
 
   return {
     callBackend,
     callLongRunningGeneration,
     generationStatus,
+    generationStatuses,
     /** Cancels an order that still waits for the backend to start. */
     cancelUnsentGeneration: (orderId: string) => cancelled.add(orderId),
   };

@@ -1,5 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
-import { type ServiceAnswer, startLocalService } from '../../shared/testing/local-service.ts';
+import {
+  type ServiceAnswer,
+  type ServiceRequest,
+  startLocalService,
+} from '../../shared/testing/local-service.ts';
 import { installManagedProviderBootstrap } from '../services/providers/managed-provider-credentials.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { createBackendCalls } from './backend-calls.ts';
@@ -11,7 +15,7 @@ beforeEach(() => {
   libraryDir = temporaryFolder('generation-handlers');
 });
 
-async function setUp(respond: () => ServiceAnswer | undefined) {
+async function setUp(respond: (request: ServiceRequest) => ServiceAnswer | undefined) {
   const backend = await startLocalService(respond);
   const address = async () => ({ baseUrl: backend.url, windowToken: '' });
   const handlers = createGenerationHandlers(
@@ -35,7 +39,10 @@ test('models of other providers run in the backend', async () => {
 
 test('managed models never reach the backend, and a job id belongs to one request', async () => {
   installManagedProviderBootstrap({});
-  await using backend = await setUp(() => ({ body: { status: 'none' } }));
+  const none = { status: 'none' };
+  await using backend = await setUp(({ method, body }) => ({
+    body: method === 'POST' ? JSON.parse(body).nodes.map(() => none) : none,
+  }));
   const { 'video-generation': generate, 'generation-status': status } = backend.handlers;
   const request = { videoModel: 'morlavex-veo-3.1-lite', jobId: 'job', nodeId: 'node', prompt: '' };
   const notSignedIn = 'Managed model credentials require Firebase reauthentication';
@@ -49,8 +56,8 @@ test('managed models never reach the backend, and a job id belongs to one reques
     status: 'error',
     provider: 'morlavex',
   });
-  expect(await status?.({ nodeId: 'unknown' })).toEqual({ status: 'none' });
+  expect(await status?.({ nodeId: 'unknown' })).toEqual(none);
   const nodes = [{ nodeId: 'unknown' }, { nodeId: 'node' }];
-  const both = [{ status: 'none' }, { status: 'error', provider: 'morlavex' }];
+  const both = [none, { status: 'error', provider: 'morlavex' }];
   expect(await backend.handlers['generation-statuses']?.({ nodes })).toMatchObject(both);
 });

@@ -1,17 +1,9 @@
-import type {
-  GenerationResult,
-  GenerationStatusResponse,
-} from '../../shared/generation-answers.ts';
-import type { Answer, Handlers, ValidPayload } from '../../shared/ipc-contracts.ts';
-import { newerGenerationStatus } from '../../shared/managed-generations.ts';
+import type { GenerationResult } from '../../shared/generation-answers.ts';
+import type { Answer, Handlers } from '../../shared/ipc-contracts.ts';
+import { readGenerationStatuses } from '../../shared/managed-generations.ts';
 import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
 import type { BackendCalls } from './backend-calls.ts';
 import type { ManagedGenerations } from './managed-generations.ts';
-
-/**
- * How many statuses are read at the same time. A large project asks for all of its nodes when it opens.
- */
-const ASK_AT_ONCE = 6;
 
 /** The handlers for generations. Managed models run in this process, all others in the backend. */
 export function createGenerationHandlers(
@@ -19,26 +11,13 @@ export function createGenerationHandlers(
     callBackend,
     callLongRunningGeneration,
     generationStatus,
+    generationStatuses,
     cancelUnsentGeneration,
   }: BackendCalls,
   managed: ManagedGenerations,
 ) {
   const generateInBackend = async (path: string, payload: Record<string, unknown>) =>
     (await callLongRunningGeneration(path, payload)) as GenerationResult;
-
-  const backendStatus = async (node: ValidPayload<'generation-status'>) =>
-    (await generationStatus(node)) as GenerationStatusResponse;
-
-  async function statusOf(node: ValidPayload<'generation-status'>) {
-    const own = managed.status(node);
-    if (!own) return backendStatus(node);
-    if (node.jobId) return own;
-    // If the backend isn't running, the status from this process is enough.
-    return backendStatus(node).then(
-      (other) => newerGenerationStatus(own, other),
-      () => own,
-    );
-  }
 
   return {
     'image-generation': (payload) =>
@@ -62,17 +41,13 @@ export function createGenerationHandlers(
       })) as Answer<'cancel-generation'>;
     },
 
-    'generation-status': statusOf,
-
-    async 'generation-statuses'({ nodes }) {
-      const answers: Answer<'generation-statuses'> = [];
-      const left = nodes.entries();
-      const answerNext = async () => {
-        // All workers take their next node from the same iterator.
-        for (const [i, node] of left) answers[i] = await statusOf(node).catch(() => null);
-      };
-      await Promise.all(Array.from({ length: ASK_AT_ONCE }, answerNext));
-      return answers;
+    async 'generation-status'(node) {
+      const backend = async () => [await generationStatus(node)];
+      const [status] = await readGenerationStatuses([node], { managed: managed.status, backend });
+      return status!;
     },
+
+    'generation-statuses': ({ nodes }) =>
+      readGenerationStatuses(nodes, { managed: managed.status, backend: generationStatuses }),
   } satisfies Partial<Handlers>;
 }

@@ -3,7 +3,7 @@ import type { AppLocals } from '../app-locals.ts';
 import type { GenerationService } from '../services/generation/index.ts';
 
 export function generationRoutes(service: GenerationService, settings: AppLocals) {
-  const { generateImageHandler, generateVideoHandler, generationStatusHandler } = service;
+  const { generateImageHandler, generateVideoHandler } = service;
   const read = ({ body, params, query }: Request) => ({ body, params, query, settings });
   const routes = Router();
   routes.post('/generate-image', (request, response) =>
@@ -16,7 +16,10 @@ export function generationRoutes(service: GenerationService, settings: AppLocals
     service.cancelGenerationHandler(read(request), response),
   );
   routes.get('/generation-status/:nodeId', (request, response) =>
-    generationStatusHandler(read(request), response),
+    service.generationStatusHandler(read(request), response),
+  );
+  routes.post('/generation-statuses', (request, response) =>
+    service.generationStatusesHandler(read(request), response),
   );
   return routes;
 }

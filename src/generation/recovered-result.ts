@@ -77,13 +77,17 @@ export function recoverGeneration(
         generationCancelable: undefined,
         generationStartTime: undefined,
         ...withoutVariations(node),
-        ...describeFailure(node, new Failure(answer.errorMessage || answer.detail || ''), {
-          instanceId: node.id,
-          jobId: awaitedJobId,
-          failedAt: answer.updatedAt,
-          provider: answer.provider,
-          model: answer.model,
-        }),
+        ...describeFailure(
+          node,
+          new Failure(answer.errorMessage || answer.detail || '', answer.failure),
+          {
+            instanceId: node.id,
+            jobId: awaitedJobId,
+            failedAt: answer.updatedAt,
+            provider: answer.provider,
+            model: answer.model,
+          },
+        ),
       };
     case 'success':
       return mergeRecoveredResult(node, answer, awaitedJobId === undefined ? since : 0);

@@ -1,7 +1,4 @@
-import {
-  type GenerationStatusResponse,
-  generationStartMs,
-} from '../../shared/generation-answers.ts';
+import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
 import { getRequestedModelId } from '../../shared/models/model-settings.ts';
 import { pause } from '../../shared/pause.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../shared/services/paid-request.ts';
@@ -18,6 +15,13 @@ const ORDERED_ELSEWHERE =
 
 interface RecoveryDependencies extends StatusCheckDependencies {
   keepLiveStatuses(nodeIds: ReadonlySet<string>): void;
+}
+
+interface ResumedJob {
+  jobId: string;
+  /** The time when the person asked for it. */
+  askedAt?: number;
+  isWanted(): boolean;
 }
 
 /** Fetches the results of generations that this window isn't running, for example after a restart. */
@@ -105,17 +109,19 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
      * if that order was never sent, so that the caller has to send it. An order is never sent
      * twice: if the backend has lost it, the node shows an error.
      */
-    async resumeJob(nodeId: string, { jobId, isWanted }: { jobId: string; isWanted(): boolean }) {
+    async resumeJob(nodeId: string, { jobId, askedAt, isWanted }: ResumedJob) {
       const { workflowId } = canvas.getState();
-      const answer =
-        workflowId && (await getStatus(nodeId, workflowId, jobId).catch(() => undefined));
-      if (!isWanted() || canvas.getNode(nodeId)?.status !== 'queued') return true;
-      const isKnown = answer && answer.status !== 'none';
-      if (!isKnown && !dependencies.wasSent(jobId)) return false;
+      // An order that was certainly sent is shown as such at once, however long the backend takes to answer.
+      if (!dependencies.wasSent(jobId)) {
+        const answer =
+          workflowId && (await getStatus(nodeId, workflowId, jobId).catch(() => undefined));
+        if (!isWanted() || canvas.getNode(nodeId)?.status !== 'queued') return true;
+        if (!answer || answer.status === 'none') return false;
+      }
       updateNode(nodeId, {
         status: 'loading',
         generationJobId: jobId,
-        generationStartTime: (isKnown && generationStartMs(answer)) || Date.now(),
+        generationStartTime: askedAt ?? Date.now(),
       });
       return true;
     },

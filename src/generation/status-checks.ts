@@ -10,6 +10,12 @@ import { awaitedJobOf, recoverGeneration } from './recovered-result.ts';
  * only moments.
  */
 const ASK_SOON = 1000;
+/** Shown on a running generation while its status can't be read. */
+const DISCONNECTED: GenerationStatusResponse = {
+  status: 'pending',
+  phase: 'reconnecting',
+  label: 'Waiting for a connection',
+};
 /** How many nodes are checked at the same time. They share one request. */
 const ASK_AT_ONCE = 100;
 
@@ -45,6 +51,7 @@ export function createStatusChecks(dependencies: StatusCheckDependencies) {
       answer = await getStatus(nodeId, workflowId, jobId);
     } catch (error) {
       console.warn('[Recovery] Error checking status for node', nodeId, messageOf(error));
+      if (wasLoading) onStatusChange(nodeId, DISCONNECTED);
       return false;
     }
     const node = canvas.getNode(nodeId);

@@ -40,6 +40,8 @@ function setUp() {
   };
 }
 
+const TASK = { type: 'image', status: 'running', providerId: 'fal', providerTaskId: 'task' };
+
 /** A provider that accepts the task and never finishes it. */
 function startEndlessTask({ images }: ReturnType<typeof createGenerationBench>, taskId?: string) {
   const started = Promise.withResolvers<void>();
@@ -254,16 +256,61 @@ test('a dead link takes no other picture of the order with it', async () => {
   expect([bench.sidecar('n_0').index, bench.sidecar('n_2').index]).toEqual([0, 2]);
 });
 
-test('a result that ends the process again and again is left alone', async () => {
+test('a result that ends the process again and again rests for a while, and is not given up', async () => {
   const { bench, service, nodeStatus } = setUp();
+  const uptime = vi.spyOn(process, 'uptime').mockReturnValue(30);
   bench.readTask.mockResolvedValue({ status: 'success', imageBuffer: Buffer.from('a') });
-  const task = { type: 'image', status: 'running', providerId: 'fal', providerTaskId: 'task' };
   const metadata = { deliveries: 3 };
-  bench.jobs.createGenerationJob({ ...node, ...task, jobId: 'job', metadata } as object);
+  bench.jobs.createGenerationJob({ ...node, ...TASK, jobId: 'job', metadata } as object);
   await service.reconcileRecoverableGenerationJobs(bench.settings);
   expect((await nodeStatus()).body).toMatchObject({
+    status: 'pending',
+    detail: expect.stringContaining('stopped 3 times'),
+  });
+  expect(bench.readTask).not.toHaveBeenCalled();
+  uptime.mockReturnValue(600);
+  expect((await nodeStatus()).body).toMatchObject({ status: 'success' });
+});
+
+test('nobody who asks waits for a download, and no other task either', async () => {
+  const { bench, service, nodeStatus } = setUp();
+  await using host = await startLocalService(() => new Promise(() => {}));
+  vi.stubEnv('MORLAVEX_FAL_QUEUE_URL', host.url);
+  bench.readTask.mockImplementation(async (taskId) =>
+    taskId === 'slow'
+      ? { status: 'success', resultUrls: [host.url] }
+      : { status: 'success', imageBuffer: Buffer.from('a') },
+  );
+  const add = (providerTaskId: string, nodeId = 'n') => {
+    const job = { ...TASK, workflowId: 'w', nodeId, jobId: providerTaskId, providerTaskId };
+    bench.jobs.createGenerationJob(job as object);
+  };
+  add('slow');
+  void service.reconcileRecoverableGenerationJobs(bench.settings);
+  expect((await nodeStatus()).body).toMatchObject({ status: 'pending', label: 'Saving image' });
+  add('quick', 'other');
+  expect(await service.reconcileRecoverableGenerationJobs(bench.settings)).toMatchObject({
+    attempted: 1,
+  });
+  expect(bench.jobs.getGenerationJob('quick')).toMatchObject({ status: 'succeeded' });
+});
+
+test('who does not wait for an order learns its outcome later, with all that the service said', async () => {
+  const { bench, service, status } = setUp();
+  const refused = Promise.withResolvers<never>();
+  bench.images.mockReturnValueOnce(refused.promise);
+  const query = { answerWithinMs: '1' };
+  const ordered = bench.call(service.generateImageHandler, { body: request, query });
+  await expect.poll(() => bench.images).toHaveBeenCalledOnce();
+  const asked = { params: { nodeId: 'n' }, query: { workflowId: 'w', jobId: 'job' } };
+  expect((await status(asked)).body).toMatchObject({ status: 'pending' });
+  const providerError = { message: 'Not this one', code: 'content_moderation' };
+  refused.reject(new Failure('Refused', { httpStatus: 422, providerError }));
+  expect(await ordered).toMatchObject({ status: 202, body: { status: 'pending' } });
+  expect((await status(asked)).body).toMatchObject({
     status: 'error',
-    errorMessage: expect.stringContaining('stopped 3 times'),
+    errorMessage: expect.stringContaining('Not this one'),
+    failure: { statusCode: 422, providerError },
   });
 });
 

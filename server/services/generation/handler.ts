@@ -1,6 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import { orderIdOf } from '../../../shared/variation-jobs.ts';
 import { writeBeforeOrder } from '../../db/write-before-order.ts';
+import { withinTime } from '../../utils/within-time.ts';
 import { refuseModel } from '../providers/model-provider.ts';
 import type { AcceptedTask } from '../providers/provider.ts';
 import type { ImageAdapterRequest, VideoAdapterRequest } from '../providers/provider-adapter.ts';
@@ -102,7 +103,7 @@ export function createGenerationHandler<
   }
 
   return async function generationHandler(
-    { body, settings }: HandlerRequest,
+    { body, query, settings }: HandlerRequest,
     response: HandlerResponse,
   ) {
     const run = await startRun(kind, body, settings);
@@ -118,8 +119,13 @@ export function createGenerationHandler<
     }
     if (busyNode) activeVideoGenerationNodeIds.set(busyNode, run);
     try {
-      const answer = await serve(run).catch((error) => answerFailure(parts, run, error));
-      return response.status(answer.statusCode).json(answer.payload);
+      const answer = serve(run).catch((error) => answerFailure(parts, run, error));
+      const limitMs = Number(query?.answerWithinMs);
+      const inTime = limitMs > 0 ? await withinTime(limitMs, answer) : await answer;
+      const { statusCode, payload } = inTime ?? { statusCode: 202, payload: { status: 'pending' } };
+      response.status(statusCode).json(payload);
+      // Who doesn't wait that long asks for the status, which needs the run until its end.
+      await answer;
     } finally {
       if (busyNode && activeVideoGenerationNodeIds.get(busyNode) === run) {
         activeVideoGenerationNodeIds.delete(busyNode);

@@ -9,7 +9,7 @@ import { imageGeneration } from './image-generation.ts';
 import { GENERATION_PROVIDERS } from './provider-table.ts';
 import { createGenerationRecovery } from './recovery.ts';
 import { createRecoverySweep } from './recovery-sweep.ts';
-import { createGenerationStatusHandler } from './status-handler.ts';
+import { createStatusHandlers } from './status-handler.ts';
 import { videoGeneration } from './video-generation.ts';
 
 export type GenerationService = ReturnType<typeof createGenerationService>;
@@ -33,7 +33,8 @@ export function createGenerationService({
     generateImageHandler: createGenerationHandler(parts, imageGeneration),
     generateVideoHandler: createGenerationHandler(parts, videoGeneration),
     cancelGenerationHandler: createCancelHandler(parts),
-    generationStatusHandler: createGenerationStatusHandler(parts),
+    ...createStatusHandlers(parts),
+    noteOrderlyEnd: recovery.noteOrderlyEnd,
     /** The number of running generations that could not be resumed after a restart. */
     countUnrecoverable: () =>
       jobs

@@ -1,4 +1,7 @@
-import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
+import type {
+  GenerationFailure,
+  GenerationStatusResponse,
+} from '../../../shared/generation-answers.ts';
 import { variationJobIdsOf } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { LiveGenerationEntry } from '../generationTracker.ts';
@@ -17,11 +20,12 @@ export const wasSubmitted = ({ providerTaskId, metadata }: GenerationJob) =>
   Boolean(providerTaskId) || metadata.submitted === true;
 
 /**
- * The message about missing results, which is stored with the job so that every later request gets
- * it too.
+ * The message about missing results, and the service's own answer to a failed order. They are stored with
+ * the job, so that every later request gets them too.
  */
-const missingResultsOf = (metadata: Record<string, unknown> = {}) => ({
-  missingResults: metadata.missingResults as string | undefined,
+const outcomeOf = ({ missingResults, failure }: Record<string, unknown> = {}) => ({
+  missingResults: missingResults as string | undefined,
+  failure: failure as GenerationFailure | undefined,
 });
 
 /**
@@ -33,7 +37,7 @@ export const findOrderJobs = (jobs: Pick<GenerationJobs, 'getGenerationJob'>, or
 
 export const describeEntry = (entry: LiveGenerationEntry): GenerationStatusResponse => ({
   ...entry,
-  ...missingResultsOf(entry.metadata),
+  ...outcomeOf(entry.metadata),
   type: entry.type === 'image' ? 'image' : 'video',
   generationStartedAt: entry.startedAt,
 });
@@ -60,14 +64,14 @@ export function describeJob(job: GenerationJob): GenerationStatusResponse {
   if (status !== 'succeeded' || resultUrls.length === 0) {
     const errorMessage =
       job.errorMessage ?? `Generation ${status === 'cancelled' ? 'cancelled' : 'failed'}`;
-    return { status: 'error', ...common, errorMessage };
+    return { status: 'error', ...common, errorMessage, ...outcomeOf(job.metadata) };
   }
   return {
     status: 'success',
     ...common,
     resultUrl: job.resultUrl ?? resultUrls[0],
     resultUrls,
-    ...missingResultsOf(job.metadata),
+    ...outcomeOf(job.metadata),
     providerGeneration: normalizeProviderGenerationMetadata(job.providerGeneration),
     createdAt: completedAt ?? updatedAt,
   };

@@ -1,6 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
 import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
-import { taskEnded } from '../../../shared/services/follow-task.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
@@ -13,9 +12,7 @@ import type { RecoveryOutcome } from '../providerTaskRecovery.ts';
 import { jobStartedAt } from './job-status.ts';
 import { collectResults, describeMissing } from './result-files.ts';
 import { noteSavedResults, savedResultsOf } from './saved-results.ts';
-import { TRIES_FOR_MISSING } from './task-tries.ts';
-
-const MOST_DELIVERIES = 3;
+import { countDelivery, TRIES_FOR_MISSING } from './task-tries.ts';
 
 /** Saves the results of a task that finished after its request had ended. */
 export async function saveRecoveredProviderResult(
@@ -98,18 +95,6 @@ export async function saveRecoveredProviderResult(
     createdAt: new Date().toISOString(),
     generationStartedAt: jobStartedAt(job),
   };
-}
-
-/**
- * The job's metadata with one more delivery. It is counted before the download begins, so that a result
- * that crashes the process each time is given up.
- */
-function countDelivery({ metadata }: GenerationJob) {
-  const deliveries = Number(metadata.deliveries ?? 0) + 1;
-  if (deliveries > MOST_DELIVERIES) {
-    throw taskEnded(`Morlavex stopped ${MOST_DELIVERIES} times while it fetched this result.`);
-  }
-  return { ...metadata, deliveries };
 }
 
 function describeGeneration(job: GenerationJob, { providerId, draftId }: RecoveryOutcome) {

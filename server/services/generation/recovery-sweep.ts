@@ -1,7 +1,6 @@
 import { messageOf } from '../../../shared/failure.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
-import { limitConcurrency } from '../../utils/limit-concurrency.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import { createKeyRemover } from '../providers/failures.ts';
 import type { GenerationSettings } from '../providers/provider.ts';
@@ -10,8 +9,6 @@ import { wasSubmitted } from './job-status.ts';
 import type { GenerationRecovery } from './recovery.ts';
 import { endJob } from './saved-results.ts';
 
-/** The most tasks checked at once, since each may have a whole video to download. */
-const TASKS_AT_ONCE = 8;
 const DEFAULT_INTERVAL_MS = 30_000;
 
 /**
@@ -30,7 +27,6 @@ export function createRecoverySweep({
   recovery: GenerationRecovery;
 }) {
   const { tries } = recovery;
-  const taskSlot = limitConcurrency(TASKS_AT_ONCE);
 
   async function reconcileRecoverableGenerationJobs(
     settings: GenerationSettings,
@@ -43,12 +39,10 @@ export function createRecoverySweep({
     // Sort by the last try, so that jobs that always fail don't hold up the others.
     const due = open
       .filter(recovery.canRecoverProviderTask)
-      .filter((job) => tries.isDue(job.jobId) && !active.isElsewhere(job))
+      .filter((job) => tries.isDue(job) && !recovery.isRecovering(job) && !active.isElsewhere(job))
       .sort((a, b) => tries.lastAt(a.jobId) - tries.lastAt(b.jobId))
       .slice(0, limit);
-    const results = await Promise.all(
-      due.map((job) => taskSlot(() => isReconciled(job, settings))),
-    );
+    const results = await Promise.all(due.map((job) => isReconciled(job, settings)));
     return {
       inspected: open.length,
       attempted: due.length,
@@ -90,18 +84,12 @@ export function createRecoverySweep({
       options: { intervalMs?: number; limit?: number } = {},
     ) {
       const intervalMs = sweepInterval(options.intervalMs);
-      let running: ReturnType<typeof reconcileRecoverableGenerationJobs> | undefined;
-      const sweep = () => {
-        running ??= reconcileRecoverableGenerationJobs(settings, options)
-          .catch((error) => {
-            console.error('[Generation Recovery] Sweep failed:', messageOf(error));
-            return { inspected: 0, attempted: 0, failed: 1 };
-          })
-          .finally(() => {
-            running = undefined;
-          });
-        return running;
-      };
+      // One check doesn't wait for the last one, which may still be downloading a large clip.
+      const sweep = () =>
+        reconcileRecoverableGenerationJobs(settings, options).catch((error) => {
+          console.error('[Generation Recovery] Sweep failed:', messageOf(error));
+          return { inspected: 0, attempted: 0, failed: 1 };
+        });
       endInterruptedJobs();
       const timer = setInterval(sweep, intervalMs).unref();
       return { ready: sweep(), intervalMs, stop: () => clearInterval(timer) };

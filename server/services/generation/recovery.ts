@@ -5,6 +5,8 @@ import { hasTaskEnded } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { orderIdOf, variationNumber } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
+import { limitConcurrency } from '../../utils/limit-concurrency.ts';
+import { withinTime } from '../../utils/within-time.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import { createKeyRemover } from '../providers/failures.ts';
 import { isOwnTrouble } from '../providers/fetch-result.ts';
@@ -19,9 +21,15 @@ import { describeEntry, describeJob, findOrderJobs, isUnfinishedJob } from './jo
 import { saveRecoveredProviderResult } from './recovered-result.ts';
 import { createRecoveryStatus } from './recovery-status.ts';
 import { describeUndelivered } from './result-files.ts';
-import { createTaskTries, TRIES_FOR_MISSING } from './task-tries.ts';
+import { createTaskTries, describeRest, TRIES_FOR_MISSING } from './task-tries.ts';
 
 export type GenerationRecovery = ReturnType<typeof createGenerationRecovery>;
+
+/** The most tasks of one type that are checked at once, since each may have a result to download. */
+const TASKS_AT_ONCE = 8;
+
+/** How long somebody who asks for a status waits for the provider's answer and the download. */
+const LONGEST_ANSWER_MS = 3000;
 
 /** Finishes jobs whose requests ended before the provider was done. */
 export function createGenerationRecovery({
@@ -40,17 +48,27 @@ export function createGenerationRecovery({
   const status = createRecoveryStatus(jobs, tracker);
   const tries = createTaskTries();
   const activeProviderRecoveries = new Map<string, Promise<GenerationStatusResponse>>();
+  // Separate, so that no picture waits until large clips have arrived.
+  const inSlot = {
+    image: limitConcurrency(TASKS_AT_ONCE),
+    video: limitConcurrency(TASKS_AT_ONCE),
+  };
+  const taskKey = (job: GenerationJob) => `${providerIdOf(job)}:${job.providerTaskId}`;
+  /** Whether the job's task is being recovered now. */
+  const isRecovering = (job: GenerationJob) => activeProviderRecoveries.has(taskKey(job));
+  const storedStatus = (job: GenerationJob) => describeJob(jobs.getGenerationJob(job.jobId) ?? job);
 
   /**
    * Recovers a task. Simultaneous calls for the same task share one request and one download, and
    * after a failure all of them wait until the next try is due.
    */
   function recoverProviderTaskOnce(job: GenerationJob, settings: GenerationSettings) {
-    const key = `${providerIdOf(job)}:${job.providerTaskId}`;
+    const key = taskKey(job);
     const running = activeProviderRecoveries.get(key);
     if (running) return running;
-    if (!tries.isDue(job.jobId)) return describeJob(jobs.getGenerationJob(job.jobId) ?? job);
-    const recovery = recover(job.jobId, settings).finally(() =>
+    if (!tries.isDue(job)) return { ...storedStatus(job), ...describeRest(job) };
+    const type = job.type === 'image' ? 'image' : 'video';
+    const recovery = inSlot[type](() => recover(job.jobId, settings)).finally(() =>
       activeProviderRecoveries.delete(key),
     );
     activeProviderRecoveries.set(key, recovery);
@@ -157,20 +175,35 @@ export function createGenerationRecovery({
       return status.tellReconnecting(job);
     },
 
+    /** Notes that the process ends in order, so that its running downloads don't count as crashes. */
+    noteOrderlyEnd() {
+      if (activeProviderRecoveries.size === 0) return;
+      try {
+        for (const { jobId, ...job } of jobs.listUnfinishedGenerationJobs().filter(isRecovering)) {
+          jobs.saveGenerationJob({ jobId, metadata: { ...job.metadata, deliveries: 0 } });
+        }
+      } catch (error) {
+        console.warn('[Generation Recovery] The end could not be noted:', messageOf(error));
+      }
+    },
+
+    isRecovering,
+
     /**
-     * The status of a job for somebody who waits for it. If the provider can't be reached, the last
-     * known status is returned.
+     * The status of a job for somebody who waits for it. If the provider can't be reached, or its
+     * result takes long to arrive, the last known status is returned.
      */
     async readCurrentStatus(
       job: GenerationJob,
       settings: GenerationSettings,
     ): Promise<GenerationStatusResponse> {
       try {
-        return await reconcileRecoverableGenerationJob(job, settings);
+        const current = reconcileRecoverableGenerationJob(job, settings);
+        return (await withinTime(LONGEST_ANSWER_MS, current)) ?? storedStatus(job);
       } catch (error) {
         const reason = createKeyRemover(settings).fromText(messageOf(error));
         console.warn('[Generation Recovery] A task could not be asked for:', reason);
-        return { detail: reason, ...describeJob(jobs.getGenerationJob(job.jobId) ?? job) };
+        return { detail: reason, ...storedStatus(job) };
       }
     },
   };

@@ -24,10 +24,15 @@ export function answerFailure(
   const entry = job && recovery.keepProviderTaskRecovering(error, job);
   if (entry) return { statusCode: 202, payload: { ...entry, status: 'pending' } };
 
+  const { providerError, debugAssets, requestSummary } = given;
+  const code = typeof given.code === 'string' ? given.code : undefined;
+  const statusCode = errorStatusOf(given);
   if (run.isTracked) {
+    const failure = keys.fromValue({ code, statusCode, providerError });
     tracker.failGeneration(nodeId, {
       ...identity,
       ...run.task,
+      metadata: { ...identity.metadata, failure },
       label: 'Task failed',
       detail: message,
       errorMessage: message,
@@ -35,12 +40,11 @@ export function answerFailure(
       statusCode: given.statusCode,
     });
   }
-  const { providerError, debugAssets, requestSummary } = given;
   return {
-    statusCode: errorStatusOf(given),
+    statusCode,
     payload: keys.fromValue({
       error: message,
-      code: typeof given.code === 'string' ? given.code : undefined,
+      code,
       providerError,
       debugAssets,
       requestSummary,

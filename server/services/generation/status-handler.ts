@@ -26,7 +26,7 @@ const isVariationJob = ({ runId, jobId }: GenerationJob) =>
  * Answers requests for the status of a node's latest generation. Asks the provider if no open
  * request is doing so.
  */
-export function createGenerationStatusHandler({ jobs, tracker, recovery }: GenerationParts) {
+export function createStatusHandlers({ jobs, tracker, recovery }: GenerationParts) {
   async function statusOf(
     nodeId: string,
     workflowId: string | undefined,
@@ -156,24 +156,48 @@ export function createGenerationStatusHandler({ jobs, tracker, recovery }: Gener
     };
   }
 
-  return async function generationStatusHandler(
-    { params, query, settings }: HandlerRequest,
-    response: HandlerResponse,
-  ) {
-    try {
-      const [workflowId, jobId] = [query?.workflowId, query?.jobId].map((value) =>
-        typeof value === 'string' && value.trim() ? value.trim() : undefined,
-      );
-      const nodeId = String(params?.nodeId);
-      const status = jobId
-        ? await jobStatusOf(jobId, nodeId, workflowId, settings)
-        : await statusOf(nodeId, workflowId, settings);
-      return response.json(status);
-    } catch (error) {
-      const reason = createKeyRemover(settings).fromText(messageOf(error));
-      console.error('Status Check Error:', reason);
-      return response.status(500).json({ error: reason });
-    }
+  /** The status of a node's latest generation, or of the order with the job id. */
+  function readStatus(node: Record<string, unknown>, settings: GenerationSettings) {
+    const [workflowId, jobId] = [node.workflowId, node.jobId].map((value) =>
+      typeof value === 'string' && value.trim() ? value.trim() : undefined,
+    );
+    const nodeId = String(node.nodeId);
+    return jobId
+      ? jobStatusOf(jobId, nodeId, workflowId, settings)
+      : statusOf(nodeId, workflowId, settings);
+  }
+
+  function describeTrouble(error: unknown, settings: GenerationSettings) {
+    const reason = createKeyRemover(settings).fromText(messageOf(error));
+    console.error('Status Check Error:', reason);
+    return reason;
+  }
+
+  return {
+    async generationStatusHandler(
+      { params, query, settings }: HandlerRequest,
+      response: HandlerResponse,
+    ) {
+      try {
+        return response.json(await readStatus({ ...query, ...params }, settings));
+      } catch (error) {
+        return response.status(500).json({ error: describeTrouble(error, settings) });
+      }
+    },
+
+    /** Answers for many nodes at once, with null for those whose status can't be read. */
+    async generationStatusesHandler({ body, settings }: HandlerRequest, response: HandlerResponse) {
+      const { nodes } = body as { nodes: Record<string, unknown>[] };
+      const statuses = nodes.map(async (node) => {
+        try {
+          return await readStatus(node, settings);
+        } catch (error) {
+          describeTrouble(error, settings);
+          return null;
+        }
+      });
+      return response.json(await Promise.all(statuses));
+    },
   };
 }
 

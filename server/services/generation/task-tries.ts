@@ -1,3 +1,4 @@
+import { countWithNoun } from '../../../shared/count.ts';
 import {
   LONGEST_TASK_MS,
   LOOKS_FOR_RESULT,
@@ -36,10 +37,10 @@ export function createTaskTries() {
   const tries = new Map<string, Tries>();
 
   return {
-    isDue(jobId: string) {
-      const { lastAt, nextAt } = tries.get(jobId) ?? { lastAt: 0, nextAt: 0 };
+    isDue(job: GenerationJob) {
+      const { lastAt, nextAt } = tries.get(job.jobId) ?? { lastAt: 0, nextAt: 0 };
       // After a try in the future, the clock was set back.
-      return nextAt <= Date.now() || lastAt > Date.now();
+      return (nextAt <= Date.now() || lastAt > Date.now()) && restMs(job) <= 0;
     },
     lastAt: (jobId: string) => tries.get(jobId)?.lastAt ?? 0,
 
@@ -70,6 +71,40 @@ export function createTaskTries() {
     keepOnly(jobIds: ReadonlySet<string>) {
       for (const jobId of tries.keys()) if (!jobIds.has(jobId)) tries.delete(jobId);
     },
+  };
+}
+
+/**
+ * How many processes may end while they fetch a result before the next one lets it rest. A result that
+ * ends each of them would otherwise make Morlavex useless.
+ */
+const ENDS_BEFORE_REST = 3;
+const FIRST_REST_MS = 10 * 60_000;
+
+const deliveriesOf = ({ metadata }: GenerationJob) => Number(metadata.deliveries ?? 0);
+
+/**
+ * The job's metadata with one more delivery that has begun. The count is cleared when the delivery ends in
+ * any way but with the process.
+ */
+export const countDelivery = (job: GenerationJob) => ({
+  ...job.metadata,
+  deliveries: deliveriesOf(job) + 1,
+});
+
+/** How much longer this process has to run before it fetches the job's result. */
+function restMs(job: GenerationJob) {
+  const tooMany = deliveriesOf(job) - ENDS_BEFORE_REST;
+  return tooMany < 0 ? 0 : FIRST_REST_MS * 2 ** tooMany - process.uptime() * 1000;
+}
+
+/** What to tell about a job whose result rests; undefined for all others. */
+export function describeRest(job: GenerationJob) {
+  const minutes = Math.ceil(restMs(job) / 60_000);
+  if (minutes <= 0) return undefined;
+  return {
+    label: 'Provider result awaiting attachment',
+    detail: `Morlavex stopped ${deliveriesOf(job)} times while it fetched this result. It tries again in ${countWithNoun(minutes, 'minute', 'minutes')}.`,
   };
 }
 

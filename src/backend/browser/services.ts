@@ -1,79 +1,14 @@
-import { Failure } from '../../../shared/failure.ts';
-import type {
-  GenerationResult,
-  GenerationStatusResponse,
-} from '../../../shared/generation-answers.ts';
-import type {
-  ImageGenerationRequest,
-  VideoGenerationRequest,
-} from '../../../shared/generation-requests.ts';
 import type { Payload } from '../../../shared/ipc-contracts.ts';
-import { newerGenerationStatus } from '../../../shared/managed-generations.ts';
+import { readGenerationStatuses } from '../../../shared/managed-generations.ts';
 import { isMorlavexManagedMediaModel } from '../../../shared/morlavex-managed-models.ts';
-import { pause } from '../../../shared/pause.ts';
 import { buildAuthHeaders } from '../../../shared/services/auth-headers.ts';
 import { askBackend } from './ask-backend.ts';
 import type { BrowserHandlers } from './browser-handlers.ts';
 import { cancelManaged, generateManaged, managedStatus } from './managed-generations.ts';
+import { backendStatuses, orderAtBackend } from './orders.ts';
 
-type Request = ImageGenerationRequest | VideoGenerationRequest;
-
-const ASK_AGAIN_MS = 1000;
-const QUESTIONS = 15;
-
-/**
- * Sends an order to the backend. If the connection breaks, it asks for the status, because the backend
- * continues the order, even after a restart.
- */
-async function generate(path: string, body: Request, fallback: string): Promise<GenerationResult> {
-  try {
-    return await askBackend(path, { body, fallback });
-  } catch (error) {
-    const { nodeId, workflowId, jobId } = body;
-    if (!wasLost(error) || !nodeId || !jobId) throw error;
-    const { status, ...fields } = await waitForStatus({ nodeId, workflowId, jobId });
-    if (status === 'success' || status === 'pending') return { status, ...fields };
-    if (status === 'error' && fields.errorMessage) throw new Failure(fields.errorMessage);
-    throw error;
-  }
-}
-
-const wasLost = (error: unknown) => (error as Failure).code === 'BACKEND_UNREACHABLE';
-
-async function waitForStatus(order: Payload<'generation-status'>) {
-  for (let asked = 1; ; asked += 1) {
-    try {
-      return await backendStatus(order);
-    } catch (cause) {
-      if (!wasLost(cause)) throw cause;
-      if (asked === QUESTIONS) {
-        throw new Failure(
-          "The server of this page can't be reached. It may have sent your order already, so look into the history once it is back before you run this again.",
-          { cause },
-        );
-      }
-      await pause(ASK_AGAIN_MS);
-    }
-  }
-}
-
-async function statusOf(node: Payload<'generation-status'>) {
-  const managed = await managedStatus(node);
-  if (!managed) return backendStatus(node);
-  if (node.jobId) return managed;
-  return backendStatus(node).then(
-    (other) => newerGenerationStatus(managed, other),
-    () => managed,
-  );
-}
-
-function backendStatus({ nodeId, workflowId, jobId }: Payload<'generation-status'>) {
-  const query = new URLSearchParams({ ...(workflowId && { workflowId }), ...(jobId && { jobId }) });
-  return askBackend<GenerationStatusResponse>(
-    `/api/generation-status/${encodeURIComponent(nodeId)}?${query}`,
-    { fallback: 'Failed to fetch generation status' },
-  );
-}
+const readStatuses = (nodes: Payload<'generation-statuses'>['nodes']) =>
+  readGenerationStatuses(nodes, { managed: managedStatus, backend: backendStatuses });
 
 /** Sends a request with the sign-in token in its headers instead of its body. */
 function askAsUser<Answer>(
@@ -90,14 +25,16 @@ export const serviceHandlers = {
   'image-generation': (request) =>
     isMorlavexManagedMediaModel(request.imageModel)
       ? generateManaged('image', request)
-      : generate('/api/generate-image', request, 'Image generation failed'),
+      : orderAtBackend('/api/generate-image', request, 'Image generation failed'),
   'video-generation': (request) =>
     isMorlavexManagedMediaModel(request.videoModel)
       ? generateManaged('video', request)
-      : generate('/api/generate-video', request, 'Video generation failed'),
-  'generation-status': statusOf,
-  'generation-statuses': ({ nodes }) =>
-    Promise.all(nodes.map((node) => statusOf(node).catch(() => null))),
+      : orderAtBackend('/api/generate-video', request, 'Video generation failed'),
+  async 'generation-status'(node) {
+    const [status] = await readStatuses([node]);
+    return status!;
+  },
+  'generation-statuses': ({ nodes }) => readStatuses(nodes),
   async 'cancel-generation'(order) {
     cancelManaged(order.jobId);
     // Orders for managed models can't be cancelled once they are sent.
