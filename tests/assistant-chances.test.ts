@@ -68,7 +68,7 @@ async function playOnce(random: Random) {
       const key = `${runId} ${toolCallId}`;
       if (stopped.has(runId)) faults.push(`${toolName} after its run was stopped`);
       const asks = toolName === 'deleteNodes' || toolName === 'queueNodes';
-      if (asks && mode === 'request' && !allowed.has(key)) faults.push(`${toolName} unasked`);
+      const isUnasked = asks && mode === 'request' && !allowed.has(key);
       if (done.has(key)) faults.push(`${toolName} twice`);
       done.add(key);
       unsaved.add(key);
@@ -79,6 +79,7 @@ async function playOnce(random: Random) {
         const { prompt: _, ...rest } = own.get(target.nodeId) ?? {};
         own.set(target.nodeId, rest);
       }
+      return ({ ok }) => void (ok && isUnasked && faults.push(`${toolName} unasked`));
     },
   });
   for (const id of PROJECTS) {

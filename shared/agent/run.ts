@@ -106,6 +106,10 @@ export interface AgentToolCall {
   /** True when the window runs the tool and the backend waits for the result. */
   frontendExecuted: boolean;
   requiresApproval?: boolean;
+  /** The number of the model's answer that contains the call. */
+  step?: number;
+  /** Whether the person's message declines generating, so that an order needs their word in any mode. */
+  isDeclined?: boolean;
   turnIntent?: TurnIntent;
   invalid?: boolean;
   error?: string;

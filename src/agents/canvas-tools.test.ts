@@ -124,7 +124,8 @@ test('what the person has generated since an agent read it is ordered again only
   expect(await again('queueNodes', both)).toMatchObject(answer);
   await provider.finish(provider.underWay()[0]!);
   expect(provider.jobs.size).toBe(2);
-  expect(await call('queueNodes', both)).toMatchObject({ queuedNodeIds: ['a', 'b'] });
+  // The other one was made by the agent itself.
+  expect(await call('queueNodes', both)).toMatchObject({ queuedNodeIds: ['a'] });
 });
 
 test('a card on which the person is writing is deleted only with their consent', async () => {
@@ -341,8 +342,8 @@ test('an answer concerns only what is left of the question, and generates nothin
     ['gone', 'made', 'failed', 'left'].map((id) => makeNode(id, 'Image', { prompt: id })),
   );
   const input = { nodeIds: ['gone', 'made', 'failed', 'left'] };
-  const question = { toolName: 'queueNodes', input };
-  const asked = tools.noteAskedNodes(question, 'run');
+  const question = { toolCallId: 'q', toolName: 'queueNodes', input };
+  const asked = tools.reviewCall(question, 'run').asked;
   canvas.edit({ kind: 'remove', ids: ['gone'] });
   const settle = (id: string, status: 'success' | 'error') =>
     canvas.amend({ kind: 'patch', id, patch: { status, generationSettledAt: 5, resultUrl: 'a' } });
@@ -354,7 +355,8 @@ test('an answer concerns only what is left of the question, and generates nothin
   expect(answered).toMatchObject({ ok: true, queuedNodeIds: ['failed', 'left'] });
 
   const deletion = { targets: [{ nodeId: 'made' }] };
-  const then = tools.noteAskedNodes({ toolName: 'deleteNodes', input: deletion }, 'run');
+  const removal = { toolCallId: 'd', toolName: 'deleteNodes', input: deletion };
+  const then = tools.reviewCall(removal, 'run').asked;
   canvas.edit({ kind: 'remove', ids: ['made'] });
   const done = await again('deleteNodes', deletion, { ...here(), asked: then });
   expect(done).toMatchObject({ ok: true, summary: expect.stringContaining('already') });

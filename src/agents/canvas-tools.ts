@@ -1,20 +1,24 @@
 import { collectAppliedNodeControls } from '../../shared/agent/applied-node-controls.ts';
 import type { CanvasCapabilities } from '../../shared/agent/canvas-context.ts';
-import type { AgentToolCall, AgentToolResult, TurnIntent } from '../../shared/agent/run.ts';
+import type { AgentToolCall, AgentToolResult } from '../../shared/agent/run.ts';
 import { hashText } from '../../shared/hash-text.ts';
 import type { LibraryAsset } from '../../shared/library-documents.ts';
 import { leaveUnfinished } from '../document/changes/mend-nodes.ts';
+import { indexNodes } from '../document/node-index.ts';
 import { applyCanvasTransactionWithPlacement } from '../document/transactions/placement.ts';
 import type { CanvasOperation } from '../document/transactions/transaction-schema.ts';
 import type { Queue } from '../queue/queue.ts';
 import { createAgentMemory } from './tools/agent-memory.ts';
-import { createAgentOrders, type OrderDependencies } from './tools/agent-orders.ts';
+import { createAgentOrders } from './tools/agent-orders.ts';
 import { type AskedNodes, noteAskedNodes } from './tools/asked-nodes.ts';
 import { createKnownNodes } from './tools/known-nodes.ts';
-import { type Outcome, refuse } from './tools/outcome.ts';
+import { type Outcome, refuse, warn } from './tools/outcome.ts';
 import { keepPersonsPrompts } from './tools/persons-prompts.ts';
+import type { OrderDependencies } from './tools/plan-order.ts';
 import { readImages } from './tools/read-images.ts';
 import { type Asking, createOperationReader, type ToolWish } from './tools/read-operation.ts';
+import { type CallEnd, createRunNotes } from './tools/run-notes.ts';
+import { findSameCreation } from './tools/run-record.ts';
 
 interface AgentCanvasToolsDependencies extends OrderDependencies {
   queue: Pick<Queue, 'triggerQueue' | 'findNodesToStart' | 'hasUnqueuedInputs'>;
@@ -22,6 +26,8 @@ interface AgentCanvasToolsDependencies extends OrderDependencies {
   getReferenceAssets(): readonly LibraryAsset[];
   /** The node on whose card the person is typing. It has to stay selected for that. */
   findWrittenNodeId(): string | undefined;
+  /** Whether each run of the agent answers one message of the person. */
+  hasTurns?: boolean;
 }
 
 /** The project that a call is for, and which opening of it. Recorded when the call arrives. */
@@ -34,59 +40,102 @@ export interface CallOrigin extends Asking {
   target: CallTarget;
 }
 
-type ToolCall = Pick<AgentToolCall, 'toolCallId' | 'toolName' | 'input' | 'turnIntent'>;
+type ToolCall = Pick<AgentToolCall, 'toolCallId' | 'toolName' | 'input' | 'step' | 'turnIntent'>;
+
+/** What a call would come to now. */
+export interface CallReview {
+  /** Whether it would change or cost anything. Otherwise it is refused, or done already. */
+  hasEffect: boolean;
+  /** Whether its run has ordered all of it before. */
+  isRepeated: boolean;
+  /** The nodes that it would delete or generate. */
+  asked: AskedNodes;
+}
 
 export type AgentCanvasTools = ReturnType<typeof createAgentCanvasTools>;
 
 /** Runs the tool calls of one agent on the canvas, and remembers the agent's names for nodes. */
 export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencies) {
   const { canvas, queue } = dependencies;
-  const memory = createAgentMemory(canvas);
+  const memory = createAgentMemory(canvas, dependencies);
   const known = createKnownNodes(canvas);
   const orders = createAgentOrders(dependencies, memory, known);
   const readOperation = createOperationReader(canvas, queue, memory);
+  const noteCall = createRunNotes(canvas, memory);
 
-  function run(call: ToolCall, asking: Asking, callId: string): Outcome {
-    if (call.toolName === 'readImageNodes') return readImages(call.input, canvas);
+  /** The id of a call that no other run has. Calls are numbered anew in each run. */
+  const callIdOf = ({ toolCallId }: ToolCall, { runId }: Asking) =>
+    `${runId}-${hashText(toolCallId).toString(36)}`;
+
+  function run(call: ToolCall, asking: Asking): CallEnd {
+    if (call.toolName === 'readImageNodes') return { outcome: readImages(call.input, canvas) };
     const { operation: wanted, problem } = readOperation(call, asking);
-    if (!wanted) return refuse(problem);
+    if (!wanted) return { outcome: refuse(problem) };
     if (asking.asked && isSettled(wanted)) {
-      return { ok: true, summary: ALREADY_DONE, queuedNodeIds: [] };
+      return { outcome: { ok: true, summary: ALREADY_DONE, queuedNodeIds: [] } };
     }
+    const earlier = answerWithEarlierNodes(wanted, asking);
+    if (earlier) return { outcome: earlier };
     // The person has just allowed the call, and sees these nodes as they are now.
-    if (asking.asked) known.note(findTargets(wanted).map(({ id }) => id));
+    if (asking.asked) known.noteAllowedNodes(findTargets(wanted).map(({ id }) => id));
     const writtenId = dependencies.findWrittenNodeId();
-    if (wanted.type === 'deleteNodes' && !asking.asked && writtenId) {
-      if (findTargets(wanted).some(({ id }) => id === writtenId)) return refuse(NODE_IS_WRITTEN);
+    const isDeletion = wanted.type === 'deleteNodes' && !asking.asked;
+    if (isDeletion && findTargets(wanted).some(({ id }) => id === writtenId)) {
+      return { outcome: refuse(NODE_IS_WRITTEN), operation: wanted };
     }
-    const { operation, reasons } = keepPersonsPrompts(wanted, (nodeId) =>
-      nodeId === writtenId ? PROMPT_IS_TYPED : known.describeNewerPrompt(nodeId, callId),
+    const callId = callIdOf(call, asking);
+    const { operation, left } = keepPersonsPrompts(wanted, (nodeId) =>
+      nodeId === writtenId ? PROMPT_IS_TYPED : known.describeUnreadPrompt(nodeId, callId),
     );
-    const message = reasons.join(' ');
-    if (message && 'updates' in operation && operation.updates.length === 0) {
-      return refuse(message);
+    const reasons = [...new Set(left.values())].join(' ');
+    if (reasons && 'updates' in operation && operation.updates.length === 0) {
+      return { outcome: refuse(reasons), operation: wanted };
     }
-    const outcome = perform(operation, callId, call.turnIntent);
-    memory.noteUpdates(operation, asking.runId, outcome);
+    const outcome = perform(operation, call, asking);
     if (outcome.ok) known.note([...updatedNodeIds(operation), ...createdIdsOf(outcome)]);
-    return message ? withWarning(outcome, message) : outcome;
+    return {
+      outcome: reasons ? withWarning(outcome, warn('promptIsTyped', reasons)) : outcome,
+      operation,
+      left,
+    };
   }
 
-  function perform(
-    operation: CanvasOperation,
-    callId: string,
-    turnIntent: TurnIntent | undefined,
-  ): Outcome {
-    const movableNodeIds = memory.movableNodeIds();
-    const result = applyCanvasTransactionWithPlacement({
+  /** Answers a call that creates the same nodes as an earlier one of its run with those. */
+  function answerWithEarlierNodes(operation: CanvasOperation, { runId }: Asking) {
+    if (operation.type !== 'createNodes') return undefined;
+    const { nodes } = canvas.getState();
+    const index = indexNodes(nodes);
+    const earlier = findSameCreation(memory.recordOf(runId), operation.nodes, index);
+    if (!earlier) return undefined;
+    const there = Object.entries(earlier.createdNodeIds).filter(([, id]) => index.has(id));
+    const createdNodeIds = Object.fromEntries(there);
+    return {
+      ok: true,
+      nodes,
+      createdNodeIds,
+      appliedNodeControls: collectAppliedNodeControls(nodes, createdNodeIds),
+      warnings: [warn('alreadyCreated', ALREADY_CREATED)],
+    };
+  }
+
+  /** Works out the changes of an operation, or why it is refused. */
+  const workOut = (operation: CanvasOperation, call: ToolCall, asking: Asking) =>
+    applyCanvasTransactionWithPlacement({
       transaction: { operations: [operation] },
-      callId,
+      callId: callIdOf(call, asking),
       document: canvas.getDocument(),
       capabilities: dependencies.getCapabilities(),
       referenceAssets: dependencies.getReferenceAssets(),
-      turnIntent,
-      agentPlacement: { anchorNodeId: memory.latestNodeIds().at(-1), movableNodeIds },
+      turnIntent: call.turnIntent,
+      agentPlacement: {
+        anchorNodeId: memory.latestNodeIds().at(-1),
+        movableNodeIds: memory.movableNodeIds(),
+      },
     });
+
+  function perform(operation: CanvasOperation, call: ToolCall, asking: Asking): Outcome {
+    const movableNodeIds = memory.movableNodeIds();
+    const result = workOut(operation, call, asking);
     if (!result.ok) return { ...refuse(result.message), suggestions: result.suggestions };
 
     const { changes, createdNodeIds, appliedOperations, warnings } = result;
@@ -95,18 +144,26 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     leaveUnfinished(canvas.getState().nodes.filter((node) => !before.has(node)));
     const createdIds = Object.values(createdNodeIds);
     if (createdIds.length > 0) {
-      memory.noteCreatedNodes(createdNodeIds);
+      memory.noteLatestNodes(createdIds);
       if (!dependencies.findWrittenNodeId()) canvas.select(createdIds);
     } else {
       memory.noteMovedNodes(movableNodeIds);
     }
-    const queued =
+    const origin = { ...asking, step: call.step, callId: callIdOf(call, asking) };
+    const queued: Outcome =
       operation.type === 'queueNodes'
-        ? orders.order(operation, appliedOperations[0]?.nodeIds ?? [], callId)
+        ? orders.order(operation, appliedOperations[0]?.nodeIds ?? [], origin)
         : { ok: true, queuedNodeIds: [], skippedNodeIds: [] };
     const { nodes } = canvas.getState();
     const appliedNodeControls = collectAppliedNodeControls(nodes, createdNodeIds, operation);
-    return { ...queued, nodes, createdNodeIds, appliedOperations, appliedNodeControls, warnings };
+    return {
+      ...queued,
+      nodes,
+      createdNodeIds,
+      appliedOperations,
+      appliedNodeControls,
+      warnings: [...warnings, ...(queued.warnings ?? [])],
+    };
   }
 
   const findTargets = (operation: CanvasOperation) =>
@@ -129,29 +186,44 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       { target, ...asking }: CallOrigin,
     ): Promise<AgentToolResult> {
       const { toolCallId, toolName } = call;
-      const callId = `${asking.runId}-${hashText(toolCallId).toString(36)}`;
-      const outcome = isOpen(target)
-        ? run(call, asking, callId)
-        : refuse('The project of this call is no longer open. Nothing was changed.');
-      return { ...outcome, toolCallId, toolName };
+      if (!isOpen(target)) return { ...refuse(NO_LONGER_OPEN), toolCallId, toolName };
+      const before = canvas.getState().nodes;
+      const end = run(call, asking);
+      noteCall(call, asking.runId, { ...end, before });
+      return { ...end.outcome, toolCallId, toolName };
     },
 
     /** Called when the agent reads these nodes. */
-    noteReadNodes: (nodeIds: readonly string[]) => known.note(nodeIds),
+    noteReadNodes: known.note,
 
     /** Restores the agent's names for nodes when a saved conversation is opened. */
     restoreClientRefs: memory.restoreClientRefs,
 
-    /** Restores what an earlier call of a run has done, when the run continues after a restart. */
+    /**
+     * Notes the outcome of a call that wasn't run here: one that the backend has refused, or one that an
+     * earlier window has run.
+     */
     recallToolCall(call: ToolWish, runId: string, outcome: Outcome) {
-      const { operation } = readOperation(call, { runId });
-      if (operation) memory.noteUpdates(operation, runId, outcome);
+      noteCall(call, runId, { outcome, operation: readOperation(call, { runId }).operation });
     },
 
-    /** Notes the nodes of a question as they are when it is asked. */
-    noteAskedNodes(call: ToolWish, runId: string) {
-      const { operation } = readOperation(call, { runId });
-      return noteAskedNodes(operation ? findTargets(operation) : []);
+    /** Finds out whether a call is worth asking the person about, and what the question is about. */
+    reviewCall(call: ToolCall, runId: string): CallReview {
+      const asking = { runId };
+      const { operation } = readOperation(call, asking);
+      const result = operation && workOut(operation, call, asking);
+      if (!result?.ok) return WITHOUT_EFFECT;
+      const review = { hasEffect: true, isRepeated: false };
+      if (operation?.type !== 'queueNodes') {
+        return { ...review, asked: noteAskedNodes(operation ? findTargets(operation) : []) };
+      }
+      const ids = result.appliedOperations[0]?.nodeIds ?? [];
+      const origin = { ...asking, step: call.step, callId: callIdOf(call, asking) };
+      const plan = orders.planOrder(operation, ids, origin);
+      const isMoot = plan.refusal !== undefined || plan.startedNodeIds.length === 0;
+      if (isMoot || orders.isPlaced(origin)) return WITHOUT_EFFECT;
+      const wanted = plan.wanted.flatMap((id) => canvas.getNode(id) ?? []);
+      return { ...review, isRepeated: plan.isRepeated, asked: noteAskedNodes(wanted) };
     },
 
     /**
@@ -176,6 +248,8 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
   };
 }
 
+const WITHOUT_EFFECT: CallReview = { hasEffect: false, isRepeated: false, asked: {} };
+
 const createdIdsOf = ({ createdNodeIds = {} }: Outcome) => Object.values(createdNodeIds);
 
 /** The nodes that got a new prompt from the agent. */
@@ -190,16 +264,21 @@ const updatedNodeIds = (operation: CanvasOperation) =>
 const isSettled = (operation: CanvasOperation) =>
   'targets' in operation && operation.targets.length === 0;
 
+const NO_LONGER_OPEN = 'The project of this call is no longer open. Nothing was changed.';
+
 const ALREADY_DONE =
   'nothing was left to do: the person has done it already, or has removed these nodes';
 
 const NODE_IS_WRITTEN =
   'The person is writing on one of these nodes right now, so nothing was deleted.';
 
+const ALREADY_CREATED =
+  'You have created these nodes before in this turn, so they were not created again.';
+
 const PROMPT_IS_TYPED =
   'The person is typing the prompt of one of these nodes right now, so it was left to them.';
 
-const withWarning = (outcome: Outcome, message: string): Outcome => ({
+const withWarning = (outcome: Outcome, warning: ReturnType<typeof warn>): Outcome => ({
   ...outcome,
-  warnings: [...(outcome.warnings ?? []), { code: 'promptIsTyped', message, operationIndex: 0 }],
+  warnings: [...(outcome.warnings ?? []), warning],
 });

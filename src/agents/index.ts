@@ -79,8 +79,9 @@ function findRefusal(node: WorkflowNode) {
 }
 
 /** Creates the tools for one agent. Each agent has its own names for nodes. */
-export const createTools = () =>
+export const createTools = ({ hasTurns = false } = {}) =>
   createAgentCanvasTools({
+    hasTurns,
     canvas,
     queue: generationQueue,
     getCapabilities,
@@ -90,7 +91,7 @@ export const createTools = () =>
     findUnfinishedNodeId,
   });
 
-export const assistantTools = createTools();
+export const assistantTools = createTools({ hasTurns: true });
 
 syncQueueLedger(generationQueue.store, sendQueueLedger, (job) =>
   describeOutcome(job, canvas.getNode(job.nodeId)),

@@ -10,6 +10,7 @@ export async function openWithAgent(...given: Parameters<typeof openWindow>) {
   const tools = createAgentCanvasTools({
     canvas,
     queue,
+    hasTurns: true,
     getCapabilities: () => CAPABILITIES,
     getReferenceAssets: () => [],
     findRefusal: () => undefined,

@@ -40,7 +40,7 @@ const canvasAccess: CanvasAccess = {
     else if (Object.keys(result.createdNodeIds ?? {}).length > 0) showNewNodes(revealNodes);
     return result;
   },
-  noteAskedNodes: assistantTools.noteAskedNodes,
+  reviewCall: assistantTools.reviewCall,
   findConcernedNodes: assistantTools.findConcernedNodes,
   restoreClientRefs: assistantTools.restoreClientRefs,
   recallToolCall: assistantTools.recallToolCall,

@@ -112,7 +112,10 @@ export const readInputs = (node: WorkflowNode) => ({
 });
 
 /** Whether the node has changed since the job was planned. */
-export const isOutdated = ({ inputSignature, settings }: QueueJob, node: WorkflowNode) =>
+export const isOutdated = (
+  { inputSignature, settings }: Pick<QueueJob, 'inputSignature' | 'settings'>,
+  node: WorkflowNode,
+) =>
   inputSignature !== signInputs(node) ||
   (settings !== undefined && changedSettings(settings, node) !== undefined);
 

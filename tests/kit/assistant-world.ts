@@ -189,6 +189,7 @@ export function createAssistantWorld(
       const tools = createAgentCanvasTools({
         canvas,
         queue,
+        hasTurns: true,
         getCapabilities: () => capabilities,
         getReferenceAssets: () => [],
         findRefusal: (node) => findRefusal(node, canvas.getState().nodes),
@@ -206,7 +207,7 @@ export function createAssistantWorld(
 
       const canvasAccess: CanvasAccess = {
         openProject,
-        noteAskedNodes: tools.noteAskedNodes,
+        reviewCall: tools.reviewCall,
         findConcernedNodes: tools.findConcernedNodes,
         async ensureProjectSaved() {
           await alive(lag());

@@ -8,7 +8,7 @@ import { createAnswerEvents, isTransport } from './answer-events.ts';
 import type { ModelSilence } from './model-silence.ts';
 import { startStepClock } from './step-clock.ts';
 import { createStepRequest, type StepRequestParts } from './step-request.ts';
-import type { ToolCalls } from './tool-calls.ts';
+import type { ToolCallOfModel, ToolCalls } from './tool-calls.ts';
 
 export interface StepResult {
   /**
@@ -54,6 +54,8 @@ export function createModelStep(parts: ModelStepParts) {
       idle: () => silence.failIdleModelStream(run),
     });
     let hadToolActivity = false;
+    /** The generations that the answer orders. They may rest on its changes, so they come last. */
+    const orders: ToolCallOfModel[] = [];
     try {
       const { model, request } = await prepareStep(run, messages, { allowTools });
       const watched = {
@@ -69,10 +71,18 @@ export function createModelStep(parts: ModelStepParts) {
         if (part.type !== 'tool-call' || !allowTools) continue;
         if (!hadToolActivity && answer.text()) conversation.keepWordsOfStep(run, answer.text());
         hadToolActivity = true;
+        if (part.toolName === 'queueNodes') {
+          orders.push(part);
+          continue;
+        }
         // Stop the time limit: the model has finished, and a tool may take long.
         clock.pause();
         await toolCalls.handleToolCall(run, part);
         clock.modelAnswered();
+      }
+      for (const order of orders) {
+        if (hasEnded()) return undefined;
+        await toolCalls.handleToolCall(run, order);
       }
     } catch (error) {
       if (hasEnded()) return undefined;

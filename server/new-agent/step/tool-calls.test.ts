@@ -7,8 +7,8 @@ const shapes = ['16:9', '1:1', '9:16'];
 const node = (aspectRatio: string) => ({ type: 'Image', settings: { aspectRatio } });
 const calling = (...nodes: object[]) => ({ name: 'createNodes', input: { nodes } });
 
-/** The aspect ratios in the tool calls that reach the window. */
-async function askFor(message: string, calls: ReturnType<typeof calling>[]) {
+/** The tool calls of one answer as they reach the window. */
+async function askFor(message: string, calls: { name: string; input?: object }[]) {
   const replies = [{ calls: [{ id: 'skill', name: 'loadSkill' }] }];
   const made = { calls: calls.map((call, place) => ({ ...call, id: `${place}` })) };
   const assistant = startAssistant({ reply: () => replies.shift() ?? made });
@@ -21,7 +21,12 @@ async function askFor(message: string, calls: ReturnType<typeof calling>[]) {
   });
   const run = assistant.runs.getRun(runId)!;
   await expect.poll(() => run.status).toBe('waiting_for_tool_results');
-  return [...run.pendingToolCalls.values()].flatMap(({ input }) =>
+  return [...run.pendingToolCalls.values()];
+}
+
+async function askForShapes(...given: Parameters<typeof askFor>) {
+  const calls = await askFor(...given);
+  return calls.flatMap(({ input }) =>
     (input as ReturnType<typeof calling>['input']).nodes.map(
       (one) => (one as ReturnType<typeof node>).settings.aspectRatio,
     ),
@@ -30,9 +35,9 @@ async function askFor(message: string, calls: ReturnType<typeof calling>[]) {
 
 test('nodes of several shapes stay as the assistant has chosen them, in one call or in many', async () => {
   const message = 'A wide banner, a square post and a 9:16 story';
-  expect(await askFor(message, [calling(...shapes.map(node))])).toEqual(shapes);
+  expect(await askForShapes(message, [calling(...shapes.map(node))])).toEqual(shapes);
   expect(
-    await askFor(
+    await askForShapes(
       message,
       shapes.map((shape) => calling(node(shape))),
     ),
@@ -40,5 +45,22 @@ test('nodes of several shapes stay as the assistant has chosen them, in one call
 });
 
 test('a clear wish for a single node goes before the assistant', async () => {
-  expect(await askFor('Make a 9:16 picture of a gull', [calling(node('16:9'))])).toEqual(['9:16']);
+  const message = 'Make a 9:16 picture of a gull';
+  expect(await askForShapes(message, [calling(node('16:9'))])).toEqual(['9:16']);
+});
+
+test('the changes of an answer come before its orders, which say whether they were declined', async () => {
+  const names = ['queueNodes', 'updateNodes', 'queueNodes', 'connectNodes'];
+  const calls = await askFor(
+    "Make the gull larger, but don't generate it yet",
+    names.map((name) => ({ name })),
+  );
+  expect(calls).toMatchObject([
+    { toolName: 'updateNodes', step: 2 },
+    { toolName: 'connectNodes', step: 2 },
+    { toolName: 'queueNodes', step: 2, isDeclined: true },
+    { toolName: 'queueNodes', step: 2, isDeclined: true },
+  ]);
+  const [order] = await askFor('Make the gull larger', [{ name: 'queueNodes' }]);
+  expect(order).not.toHaveProperty('isDeclined');
 });

@@ -1,5 +1,6 @@
 import { parseTurnIntent } from '../../../shared/agent/agent-turn-intent.ts';
 import { bindTurnIntentToToolInput } from '../../../shared/agent/bind-turn-intent.ts';
+import { parseExecutionIntent } from '../../../shared/agent/execution-intent.ts';
 import {
   type AgentToolCall,
   type AgentToolResult,
@@ -20,8 +21,11 @@ import { REPAIR_REASON, repairBrokenCreateNodesInput } from './broken-tool-calls
 import { managedModelErrorMessage } from './model-error-message.ts';
 import type { ToolEvidence } from './tool-evidence.ts';
 
+const countSteps = ({ events }: AgentRunRecord) =>
+  events.filter(({ type }) => type === 'model_request_started').length;
+
 export type ToolCalls = ReturnType<typeof createToolCalls>;
-type ToolCallOfModel = Extract<ModelPart, { type: 'tool-call' }>;
+export type ToolCallOfModel = Extract<ModelPart, { type: 'tool-call' }>;
 
 /** Runs one of the backend's tools. Throws when it fails or the run is stopped. */
 export type ExecuteServerTool = ReturnType<typeof createServerTools>;
@@ -47,7 +51,7 @@ export function createToolCalls({
     recordToolEvidence(run, call, result);
   }
 
-  /** Stores a call for the window, with the settings that the user named in the message. */
+  /** Stores a call for the window, with what the message says about settings and generating. */
   function storeForWindow(run: AgentRunRecord, call: Omit<AgentToolCall, 'frontendExecuted'>) {
     const { capabilities } = run.canvasContext;
     const { toolName } = call;
@@ -59,7 +63,16 @@ export function createToolCalls({
       toolName === 'updateNodes'
         ? call.input
         : bindTurnIntentToToolInput(toolName, call.input, turnIntent, capabilities);
-    const parked = { ...call, input, frontendExecuted: true, turnIntent };
+    const isDeclined =
+      toolName === 'queueNodes' && parseExecutionIntent(run.message) === 'setup_only';
+    const parked = {
+      ...call,
+      input,
+      frontendExecuted: true,
+      step: countSteps(run),
+      turnIntent,
+      ...(isDeclined && { isDeclined }),
+    };
     runs.addPendingToolCall(run, parked);
     runs.appendRunEvent(run, { type: 'tool_call', ...parked });
   }
@@ -84,7 +97,7 @@ export function createToolCalls({
 
   function refuse(run: AgentRunRecord, { toolCallId, toolName, input, error }: ToolCallOfModel) {
     const reason = messageOf(error) || 'Invalid tool call';
-    const call = { toolCallId, toolName, input, frontendExecuted: false };
+    const call = { toolCallId, toolName, input, frontendExecuted: false, step: countSteps(run) };
     runs.appendRunEvent(run, { type: 'tool_call', ...call, invalid: true, error: reason });
     recordToolResult(run, call, { ok: false, toolCallId, toolName, error: reason });
   }

@@ -1,24 +1,31 @@
+import type { NodeRef } from '../../../shared/agent/node-schema.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { Canvas } from '../../document/store.ts';
-import type { CanvasOperation } from '../../document/transactions/transaction-schema.ts';
-import { nameCopy } from '../../document/transactions/update-nodes.ts';
-import type { Outcome } from './outcome.ts';
+import { EMPTY_RECORD, type RunRecord } from './run-record.ts';
 
 export type AgentMemory = ReturnType<typeof createAgentMemory>;
 
-/** Remembers what one agent has done on the open canvas. On another canvas, it starts empty. */
-export function createAgentMemory(canvas: Canvas) {
+/**
+ * Remembers what one agent has done on the open canvas. On another canvas, it starts empty. `hasTurns` says
+ * whether each of its runs answers one message of the person. An outside agent has a single run for as
+ * long as it is connected, so what it does again there is no mistake.
+ */
+export function createAgentMemory(
+  canvas: Canvas,
+  { hasTurns = false }: { hasTurns?: boolean } = {},
+) {
   let memory = startEmpty();
 
   function startEmpty(clientRefs: Iterable<readonly [string, string]> = []) {
     const { openings } = canvas.getState();
     /** The nodes that the latest creating call has made, at the places where an agent has put them. */
     const latest: readonly WorkflowNode[] = [];
-    /** For finished nodes that an update has copied instead of changing: the ids of the copies. */
+    /** For finished clips that an update has copied instead of changing: the ids of the copies. */
     const copies = new Map<string, string>();
     /** The imported nodes that the agent has given a prompt: it means to change their media. */
     const reworded = new Set<string>();
-    return { openings, clientRefs: new Map(clientRefs), latest, copies, reworded };
+    const records = new Map<string, RunRecord>();
+    return { openings, clientRefs: new Map(clientRefs), latest, copies, reworded, records };
   }
 
   function current() {
@@ -33,9 +40,6 @@ export function createAgentMemory(canvas: Canvas) {
   }
 
   return {
-    /** The ids of nodes by the names that the agent has given them. */
-    clientRefs: (): ReadonlyMap<string, string> => current().clientRefs,
-
     restoreClientRefs(clientRefs: Readonly<Record<string, string>>) {
       const named = Object.entries(clientRefs).map(
         ([name, id]) => [name.trim(), id.trim()] as const,
@@ -51,10 +55,13 @@ export function createAgentMemory(canvas: Canvas) {
         .latest.filter(isWhereItWasPut)
         .map(({ id }) => id),
 
-    noteCreatedNodes(createdNodeIds: Readonly<Record<string, string>>) {
-      const own = current();
-      for (const [name, id] of Object.entries(createdNodeIds)) own.clientRefs.set(name, id);
-      own.latest = Object.values(createdNodeIds).flatMap((id) => canvas.getNode(id) ?? []);
+    noteLatestNodes(ids: readonly string[]) {
+      current().latest = ids.flatMap((id) => canvas.getNode(id) ?? []);
+    },
+
+    noteNames(createdNodeIds: Readonly<Record<string, string>>) {
+      const { clientRefs } = current();
+      for (const [name, id] of Object.entries(createdNodeIds)) clientRefs.set(name, id);
     },
 
     /** Notes where the latest nodes are now, after the agent has moved some of them. */
@@ -65,20 +72,41 @@ export function createAgentMemory(canvas: Canvas) {
       );
     },
 
-    noteUpdates(operation: CanvasOperation, runId: string, { ok, createdNodeIds = {} }: Outcome) {
-      if (operation.type !== 'updateNodes') return;
-      const { copies, reworded } = current();
-      for (const [place, update] of operation.updates.entries()) {
-        const { nodeId = '' } = update.target;
-        const copyId = createdNodeIds[nameCopy(update, nodeId, place)];
-        if (copyId) copies.set(`${runId} ${nodeId}`, copyId);
-        else if (ok && update.patch.prompt) reworded.add(nodeId);
-      }
+    /** Forgets names that a refused call has used anew, since they no longer mean the earlier nodes. */
+    forgetNames(names: readonly string[]) {
+      for (const name of names) current().clientRefs.delete(name);
     },
 
-    /** The copy that a run has made of a finished node instead of changing it. */
-    findCopy: (runId: string, nodeId = '') =>
-      canvas.getNode(current().copies.get(`${runId} ${nodeId}`) ?? ''),
+    /** The id of a node. Some models write an agent's name for a node where its id belongs. */
+    findNodeId({ nodeId = '', clientRef = '' }: NodeRef) {
+      const { clientRefs } = current();
+      return canvas.getNode(nodeId)?.id ?? clientRefs.get(nodeId) ?? clientRefs.get(clientRef);
+    },
+
+    noteCopy(runId: string, nodeId: string, copyId: string) {
+      current().copies.set(`${runId} ${nodeId}`, copyId);
+    },
+
+    /**
+     * The latest copy that a run has made of a finished clip. The clip's own id means the copy from then
+     * on; in a run without end, only until the copy is generated.
+     */
+    findCopy(runId: string, nodeId: string) {
+      const { copies } = current();
+      const copyOf = (id: string) => canvas.getNode(copies.get(`${runId} ${id}`) ?? '');
+      let copy = copyOf(nodeId);
+      for (let next = copy; next; next = copyOf(next.id)) copy = next;
+      return hasTurns || copy?.status === 'idle' ? copy : undefined;
+    },
+
+    noteReworded: (nodeId: string) => void current().reworded.add(nodeId),
+
+    recordOf: (runId: string) => current().records.get(runId) ?? EMPTY_RECORD,
+
+    changeRecord(runId: string, change: (record: RunRecord) => RunRecord) {
+      const { records } = current();
+      if (hasTurns) records.set(runId, change(records.get(runId) ?? EMPTY_RECORD));
+    },
 
     /** The imported nodes that the agent means to make anew. */
     rewordedNodeIds: () => [...current().reworded],

@@ -1,56 +1,30 @@
-import { isImportedNode, isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import type { Canvas } from '../../document/store.ts';
-import type { CanvasOperation } from '../../document/transactions/transaction-schema.ts';
 import { hasRequiredPrompt } from '../../generation/required-prompt.ts';
-import type { QueueRequest } from '../../queue/plan-request.ts';
-import type { Queue } from '../../queue/queue.ts';
 import type { QueueJob } from '../../queue/queue-job.ts';
 import type { AgentMemory } from './agent-memory.ts';
 import type { KnownNodes } from './known-nodes.ts';
-import { type Outcome, refuse } from './outcome.ts';
-
-type QueueNodes = Extract<CanvasOperation, { type: 'queueNodes' }>;
-
-export interface OrderDependencies {
-  canvas: Canvas;
-  queue: Pick<Queue, 'triggerQueue' | 'findNodesToStart'>;
-  /** Why the node can't be ordered as it is; nothing when it can. */
-  findRefusal(node: WorkflowNode): string | undefined;
-  /** The node in which the person has typed a moment ago, so that its words may be incomplete. */
-  findUnfinishedNodeId(): string | undefined;
-}
-
-/** The number of reasons that one answer gives. */
-const MOST_REFUSALS = 5;
-
-const IMPORTED =
-  'This was imported, not generated, and stays as it is. Connect it to a new node that is made from it, or give it a prompt first to replace it.';
-
-const MADE_MEANWHILE =
-  'This was generated since you read it, so it was not ordered again. Look at the result, and queue it once more if another one is wanted.';
+import { type Outcome, refuse, warn } from './outcome.ts';
+import {
+  createOrderPlanner,
+  listReasons,
+  ORDERED_BEFORE,
+  type OrderDependencies,
+  type OrderOrigin,
+  type QueueNodes,
+  queueRunOf,
+} from './plan-order.ts';
 
 const WORDS_ARE_TYPED =
   'The person is typing the words for this right now, so it was not queued. Queue it again once they have finished.';
 
 /** Orders the generations that one agent asks for. */
 export function createAgentOrders(
-  { canvas, queue, findRefusal, findUnfinishedNodeId }: OrderDependencies,
+  dependencies: OrderDependencies,
   memory: AgentMemory,
   known: KnownNodes,
 ) {
-  const describeOrder = ({ mode }: QueueNodes, targetNodeIds: readonly string[]): QueueRequest => ({
-    targetNodeIds,
-    remakeNodeIds: memory.rewordedNodeIds(),
-    mode,
-    origin: 'agent',
-  });
-
-  /** A photo's prompt may be no more than the name of its file. */
-  function staysAsImported(nodeId: string) {
-    const node = canvas.getNode(nodeId);
-    return node && isImportedNode(node) && !memory.rewordedNodeIds().includes(nodeId);
-  }
+  const { canvas, queue, findUnfinishedNodeId } = dependencies;
+  const { planOrder, describeOrder, isPlaced } = createOrderPlanner(dependencies, memory, known);
 
   /** Whether one of the nodes to generate would get words that the person is still typing. */
   function needsUnfinishedWords(operation: QueueNodes, nodeId: string) {
@@ -61,47 +35,34 @@ export function createAgentOrders(
       .some((id) => id === unfinished || canvas.getNode(id)?.parentIds.includes(unfinished));
   }
 
-  function describeRefusal(nodeId: string) {
-    const node = canvas.getNode(nodeId);
-    const refusal = node && !isNodeAtWork(node) && findRefusal(node);
-    return refusal ? `Node ${nodeId}: ${refusal}` : [];
-  }
-
   return {
-    order(operation: QueueNodes, targetNodeIds: readonly string[], callId: string): Outcome {
-      const imported = targetNodeIds.filter(staysAsImported);
-      if (imported.length > 0 && imported.length === targetNodeIds.length) {
-        return { ...refuse(IMPORTED), queuedNodeIds: [], skippedNodeIds: imported };
-      }
-      const made = targetNodeIds.filter((id) => known.hasNewerResult(id, callId));
-      if (made.length > 0 && made.length === targetNodeIds.length) {
-        return { ...refuse(MADE_MEANWHILE), queuedNodeIds: [], skippedNodeIds: made };
-      }
-      const typed = targetNodeIds.filter((id) => needsUnfinishedWords(operation, id));
-      const left = new Set([...made, ...typed]);
-      const wanted = targetNodeIds.filter((id) => !left.has(id));
-      if (typed.length > 0 && wanted.length === 0) {
-        return { ...refuse(WORDS_ARE_TYPED), queuedNodeIds: [], skippedNodeIds: [...left] };
-      }
-      const request: QueueRequest = {
-        ...describeOrder(operation, wanted),
-        autoStart: operation.autoStart,
-        failurePolicy: operation.failurePolicy,
-        runId: queueRunOf(callId),
-      };
-      const refusals = queue.findNodesToStart(request).flatMap(describeRefusal);
-      if (refusals.length > 0) {
-        const error = `Nothing was queued. ${refusals.slice(0, MOST_REFUSALS).join(' ')}`;
-        return { ...refuse(error), queuedNodeIds: [], skippedNodeIds: [...targetNodeIds] };
-      }
-      const answer = queue.triggerQueue(request);
-      known.note(answer.enqueuedNodeIds, { isQueued: true });
+    planOrder,
+    isPlaced,
+
+    order(operation: QueueNodes, targetNodeIds: readonly string[], origin: OrderOrigin): Outcome {
+      const plan = planOrder(operation, targetNodeIds, origin);
+      known.noteToldResults(targetNodeIds, origin.callId);
+      const refuseAll = (reason: string): Outcome => ({
+        ...refuse(reason),
+        queuedNodeIds: [],
+        skippedNodeIds: [...targetNodeIds],
+      });
+      if (plan.refusal !== undefined) return refuseAll(plan.refusal);
+      if (plan.isRepeated) return refuseAll(ORDERED_BEFORE);
+      const typed = plan.wanted.filter((id) => needsUnfinishedWords(operation, id));
+      if (typed.length === plan.wanted.length) return refuseAll(WORDS_ARE_TYPED);
+
+      const ordered = plan.wanted.filter((id) => !typed.includes(id));
+      const answer = queue.triggerQueue({ ...plan.request, targetNodeIds: ordered });
+      known.noteOrderedNodes(answer.enqueuedNodeIds);
+      const leftOut = [...plan.leftOut, ...typed.map((id) => [id, WORDS_ARE_TYPED] as const)];
       return {
         ok: answer.ok,
         ...(answer.error && { error: answer.error }),
         queuedNodeIds: [...answer.enqueuedNodeIds],
-        skippedNodeIds: [...answer.skippedNodeIds, ...imported, ...left],
+        skippedNodeIds: [...answer.skippedNodeIds, ...leftOut.map(([id]) => id)],
         ...(answer.runId && { queueRunId: answer.runId }),
+        warnings: leftOut.length > 0 ? [warn('leftOut', listReasons(leftOut))] : [],
       };
     },
 
@@ -118,8 +79,6 @@ export function createAgentOrders(
     },
   };
 }
-
-const queueRunOf = (callId: string) => `queue-run-${callId}`;
 
 /** Whether a run of an agent has asked for this generation. */
 export const isQueuedBy = (agentRunId: string, { runId, releasedBy = '' }: QueueJob) =>

@@ -1,6 +1,12 @@
-import type { AgentToolResult } from '../../../shared/agent/run.ts';
+import type { AgentToolResult, TransactionWarning } from '../../../shared/agent/run.ts';
 
 /** The result of a tool call, apart from the names of the call. */
 export type Outcome = Omit<AgentToolResult, 'toolCallId' | 'toolName'>;
 
 export const refuse = (error: string): Outcome => ({ ok: false, error });
+
+export const warn = (code: string, message: string): TransactionWarning => ({
+  code,
+  message,
+  operationIndex: 0,
+});

@@ -7,10 +7,11 @@ import {
 import type { Queue } from '../../queue/queue.ts';
 import type { AgentMemory } from './agent-memory.ts';
 import { type AskedNodes, withoutOutdatedTargets } from './asked-nodes.ts';
-import { resolveClientRefs, toolCallToOperation } from './tool-operation.ts';
+import { meanCopies } from './mean-copies.ts';
+import { resolveNames, toolCallToOperation } from './tool-operation.ts';
 
 /** What a tool call asks for, without the id that tells it from others. */
-export type ToolWish = Pick<AgentToolCall, 'toolName' | 'input'>;
+export type ToolWish = Pick<AgentToolCall, 'toolName' | 'input' | 'step'>;
 
 export interface Asking {
   /** The run of the call. The ids of calls are unique only within a run. */
@@ -29,20 +30,6 @@ export function createOperationReader(
   memory: AgentMemory,
 ) {
   /**
-   * When an agent updates a finished clip and queues it in the same run, it means the copy with the new
-   * prompt. In other runs, each of the two is identified by its own id.
-   */
-  function targetCopies(operation: CanvasOperation, { runId, asked = {} }: Asking) {
-    if (operation.type !== 'queueNodes') return operation;
-    const targets = operation.targets.map((target) => {
-      const copy = memory.findCopy(runId, target.nodeId);
-      const isMeant = copy?.status === 'idle' || (copy && copy.id in asked);
-      return isMeant ? { nodeId: copy.id } : target;
-    });
-    return { ...operation, targets };
-  }
-
-  /**
    * If an agent queues only a clip whose input images don't exist yet, those are generated too.
    * Otherwise the clip would wait forever.
    */
@@ -52,14 +39,14 @@ export function createOperationReader(
     return queue.hasUnqueuedInputs(ids) ? { ...operation, mode: 'dependency_graph' } : operation;
   }
 
-  return function readOperation({ toolName, input }: ToolWish, asking: Asking): Reading {
+  return function readOperation({ toolName, input }: ToolWish, { runId, asked }: Asking): Reading {
     const wanted = toolCallToOperation(toolName, input);
     if (!wanted) return { problem: `Unsupported new-agent tool: ${toolName}` };
     const { data, error } = CanvasOperation.safeParse(wanted);
     if (!data) return { problem: describeProblem(error, `${toolName} input is invalid`) };
-    const named = resolveClientRefs(data, memory.clientRefs());
-    const meant = targetCopies(named, asking);
-    const left = withoutOutdatedTargets(meant, asking.asked ?? {}, canvas.getNode);
+    const named = resolveNames(data, memory.findNodeId);
+    const meant = meanCopies(named, (nodeId) => memory.findCopy(runId, nodeId));
+    const left = asked ? withoutOutdatedTargets(meant, asked, canvas.getNode) : meant;
     return { operation: includeMissingInputs(left) };
   };
 }

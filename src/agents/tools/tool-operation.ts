@@ -50,13 +50,13 @@ export function parseStringList(value: unknown): string[] {
     .filter(Boolean);
 }
 
-/** Replaces the agent's names for earlier nodes by their ids. */
-export function resolveClientRefs(
+/** Replaces the agent's names for nodes by their ids, as far as `findNodeId` knows them. */
+export function resolveNames(
   operation: CanvasOperation,
-  clientRefs: ReadonlyMap<string, string>,
+  findNodeId: (ref: NodeRef) => string | undefined,
 ): CanvasOperation {
   const resolve = (ref: NodeRef): NodeRef => {
-    const nodeId = ref.nodeId ?? clientRefs.get(ref.clientRef ?? '');
+    const nodeId = findNodeId(ref);
     return nodeId ? { nodeId } : ref;
   };
   const resolveEnds = <Ends extends { source: NodeRef; target: NodeRef }>(ends: Ends) => ({

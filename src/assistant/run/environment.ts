@@ -1,7 +1,7 @@
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
 import type { ModelTagEntry } from '../../../shared/model-tags.ts';
-import type { CallOrigin, CallTarget } from '../../agents/canvas-tools.ts';
+import type { CallOrigin, CallReview, CallTarget } from '../../agents/canvas-tools.ts';
 import type { AskedNodes } from '../../agents/tools/asked-nodes.ts';
 import type { StreamListener } from '../../backend/stream-listener.ts';
 import type { AssistantStorage } from './stored-list.ts';
@@ -34,8 +34,8 @@ export interface CanvasAccess {
   describe(): Promise<AgentCanvasContext>;
   /** Runs a tool on the canvas, if it is still the one that the call is for. */
   executeToolCall(call: AgentToolCall, origin: CallOrigin): Promise<AgentToolResult>;
-  /** The nodes that a question names, as they are now. */
-  noteAskedNodes(call: AgentToolCall, runId: string): AskedNodes;
+  /** Finds out whether the call is worth asking the person about, and what the question is about. */
+  reviewCall(call: AgentToolCall, runId: string): CallReview;
   /** All nodes that a call would delete or generate, even if the assistant hasn't named them. */
   findConcernedNodes(
     call: AgentToolCall,
@@ -43,7 +43,7 @@ export interface CanvasAccess {
     asked?: AskedNodes,
   ): { nodes: readonly { id: string }[] };
   restoreClientRefs(refs: Readonly<Record<string, string>>): void;
-  /** Tells the canvas tools about a result from an earlier window, for a run that goes on. */
+  /** Tells the canvas tools about a call that the backend has refused or an earlier window has run. */
   recallToolCall(call: AgentToolCall, runId: string, result: AgentToolResult): void;
   /** Saves the canvas; throws when that fails. */
   saveChange(): Promise<void>;

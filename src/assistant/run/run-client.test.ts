@@ -116,7 +116,8 @@ test('a question outlasts its window, and no permission that is given elsewhere 
   opened = openAssistant({ storage });
   opened.assistant.store.setState({ toolPermissionMode: 'auto' });
   opened.runs.set('run-1', savedRun('deleteNodes'));
-  opened.canvasAccess.noteAskedNodes.mockReturnValue({ boat: 9 });
+  const later = { hasEffect: true, isRepeated: false, asked: { boat: 9 } };
+  opened.canvasAccess.reviewCall.mockReturnValue(later);
   await opened.assistant.openActiveConversation();
   await settle();
   expect(opened.executed).toEqual([]);
@@ -160,17 +161,51 @@ test('"Not now" arrives, however long the backend is away', async () => {
   });
 });
 
-test('whoever lets it work alone is not asked', async () => {
+test('whoever lets it work alone is asked only about what they declined, and about paying twice', async () => {
   opened.assistant.store.setState({ toolPermissionMode: 'auto' });
   await say('Go');
+  opened.tell(toolCall('delete', 'deleteNodes'), toolCall('order', 'queueNodes'));
+  await settle();
+  opened.tell({ ...toolCall('declined', 'queueNodes'), isDeclined: true });
+  await settle();
+  const again = { hasEffect: true, isRepeated: true, asked: { boat: 0 } };
+  opened.canvasAccess.reviewCall.mockReturnValueOnce(again);
+  opened.tell(toolCall('again', 'queueNodes'));
+  await settle();
+  expect(opened.executed).toEqual(['delete', 'order']);
+  const asked = state().toolCards.filter(({ status }) => status === 'approval');
+  expect(asked.map(({ toolCall: { toolCallId } }) => toolCallId)).toEqual(['declined', 'again']);
+});
+
+test('nobody is asked about a call that would be refused, and it comes back with the reason', async () => {
+  await say('Clean up');
+  const refused = { hasEffect: false, isRepeated: false, asked: {} };
+  opened.canvasAccess.reviewCall.mockReturnValueOnce(refused as never);
   opened.tell(toolCall('delete', 'deleteNodes'));
   await settle();
   expect(opened.executed).toEqual(['delete']);
+  expect(opened.posted('/tool-results')).toHaveLength(1);
+});
+
+test('what the backend has refused is known to the canvas before the orders beside it', async () => {
+  await say('Go');
+  const refused = { ...toolCall('update', 'updateNodes'), frontendExecuted: false };
+  opened.tell({ ...refused, invalid: true, error: 'Not valid.' }, toolCall('order', 'queueNodes'));
+  await settle();
+  const [call, runId, outcome] = opened.canvasAccess.recallToolCall.mock.lastCall as unknown[];
+  expect([call, runId]).toMatchObject([{ toolCallId: 'update' }, 'run-1']);
+  expect(outcome).toMatchObject({ ok: false, error: 'Not valid.' });
+  const { recallToolCall, reviewCall } = opened.canvasAccess;
+  const [recalled, reviewed] = [recallToolCall, reviewCall].map(
+    ({ mock }) => mock.invocationCallOrder[0]!,
+  );
+  expect(recalled).toBeLessThan(reviewed!);
 });
 
 test('a stopped run stops at once, however late the backend hears of it', async () => {
   await say('A film');
   opened.tell(toolCall('queue', 'queueNodes'));
+  await settle();
   const [question] = state().toolCards;
   opened.refusals.push({ path: /cancel/, status: 500 }, { path: /cancel/, status: 500 });
   opened.assistant.cancelRun();

@@ -59,7 +59,7 @@ export function openAssistant({ storage = createFakeStorage() } = {}) {
         createdNodeIds: { boat: 'boat' },
       };
     }),
-    noteAskedNodes: vi.fn(() => ({ boat: 0 })),
+    reviewCall: vi.fn(() => ({ hasEffect: true, isRepeated: false, asked: { boat: 0 } })),
     findConcernedNodes: vi.fn(() => ({ nodes: [{ id: 'sea' }, { id: 'boat' }] })),
     restoreClientRefs: vi.fn(),
     recallToolCall: vi.fn(),

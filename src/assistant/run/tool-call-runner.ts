@@ -4,8 +4,9 @@ import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
 import { pause } from '../../../shared/pause.ts';
-import { changesNodes, findCard, upsertToolCard } from '../trace/tool-cards.ts';
+import { changesNodes, findCard } from '../trace/tool-cards.ts';
 import type { AgentRoutes } from './agent-routes.ts';
+import { getToolApprovalReason } from './approval.ts';
 import type { CanvasAccess } from './environment.ts';
 import { createQuestionStore } from './question-store.ts';
 import type { AssistantStore, FollowedRun } from './state.ts';
@@ -99,6 +100,20 @@ export function createToolCallRunner(
     await answer(toolCall, run, result);
   }
 
+  /** The question that the person has to answer before the call runs; undefined when it just runs. */
+  function findQuestion(toolCall: AgentToolCall, run: FollowedRun) {
+    const key = keyOf(toolCall, run);
+    if (done.find(key) || !isOpen(run)) return undefined;
+    const review = canvasAccess.reviewCall(toolCall, run.runId);
+    const approvalReason = getToolApprovalReason(toolCall, run.toolPermissionMode, review);
+    // Asked in an earlier window: it is still about the nodes as they were then.
+    const earlier = questions.find(key);
+    if (!earlier && (!review.hasEffect || !approvalReason)) return undefined;
+    const asked = earlier ?? review.asked;
+    questions.note(key, asked);
+    return { asked, approvalReason };
+  }
+
   async function answer(toolCall: AgentToolCall, run: FollowedRun, result: AgentToolResult) {
     if (!isFollowed(run)) return;
     const key = keyOf(toolCall, run);
@@ -135,23 +150,33 @@ export function createToolCallRunner(
     runCall,
     isAnswered: (toolCall: AgentToolCall, run: FollowedRun) =>
       done.isAnswered(keyOf(toolCall, run)),
-    /** Whether the call was run before, perhaps in an earlier window. */
-    hasResult: (toolCall: AgentToolCall, run: FollowedRun) =>
-      done.find(keyOf(toolCall, run)) !== undefined,
-
     /**
-     * Remembers the nodes of a question. Some of them may only be created by an earlier call of the same
-     * step, so this waits for its turn.
+     * Runs a call, or asks the person first. That waits for the earlier calls: the question may be about
+     * nodes that they create, and nobody is asked about a call that would be refused.
      */
-    noteQuestion(toolCall: AgentToolCall, run: FollowedRun) {
-      const key = keyOf(toolCall, run);
-      lastExecution = lastExecution.then(() => {
+    async askOrRun(toolCall: AgentToolCall, run: FollowedRun) {
+      const turn = lastExecution.then(async () => {
         const card = findCard(getState().toolCards, toolCall.toolCallId, run.runId);
-        if (card?.status !== 'approval' || !isOpen(run)) return;
-        const asked = questions.find(key) ?? canvasAccess.noteAskedNodes(toolCall, run.runId);
-        questions.note(key, asked);
-        setState(({ toolCards }) => ({ toolCards: upsertToolCard(toolCards, { ...card, asked }) }));
-        view.showLine(toolCall, run, 'pending');
+        if (card?.status !== 'pending') return;
+        const question = findQuestion(toolCall, run);
+        if (question) {
+          view.showCard(toolCall, run, { status: 'approval', ...question });
+          return view.showLine(toolCall, run, 'pending');
+        }
+        view.showCard(toolCall, run, { status: 'running' });
+        view.showLine(toolCall, run, 'running');
+        await execute(toolCall, run);
+      });
+      lastExecution = turn.catch(() => {});
+      await turn;
+    },
+
+    /** Notes that the backend has refused a call. Later ones may rest on it. */
+    noteRefusal(toolCall: AgentToolCall, run: FollowedRun) {
+      const { toolCallId, toolName, error } = toolCall;
+      const result = { ok: false, toolCallId, toolName, error };
+      lastExecution = lastExecution.then(() => {
+        if (isOpen(run)) canvasAccess.recallToolCall(toolCall, run.runId, result);
       });
     },
 

@@ -1,5 +1,6 @@
 import type { AgentToolCall } from '../../../shared/agent/run.ts';
 import { findCard } from '../trace/tool-cards.ts';
+import { mayNeedApproval } from './approval.ts';
 import type { FollowedRun } from './state.ts';
 import { createToolCallRunner, type ToolCallParts } from './tool-call-runner.ts';
 import { createToolCallView } from './tool-call-view.ts';
@@ -36,16 +37,13 @@ export function createToolCalls(parts: ToolCallParts) {
       if (!run || dispatched.has(toolCall.toolCallId)) return;
       dispatched.add(toolCall.toolCallId);
       if (runner.isAnswered(toolCall, run)) return;
-      if (!toolCall.frontendExecuted) return view.showCard(toolCall, run, { status: 'running' });
-      const approvalReason = getToolApprovalReason(toolCall, run.toolPermissionMode);
-      if (approvalReason && !runner.hasResult(toolCall, run)) {
-        view.showCard(toolCall, run, { status: 'approval', approvalReason });
-        view.showLine(toolCall, run, 'pending');
-        runner.noteQuestion(toolCall, run);
-      } else {
-        view.showCard(toolCall, run, { status: 'pending' });
-        void runCanvasToolCall(toolCall);
+      if (!toolCall.frontendExecuted) {
+        if (toolCall.invalid) runner.noteRefusal(toolCall, run);
+        return view.showCard(toolCall, run, { status: 'running' });
       }
+      view.showCard(toolCall, run, { status: 'pending' });
+      if (mayNeedApproval(toolCall)) void runner.askOrRun(toolCall, run);
+      else void runCanvasToolCall(toolCall);
     },
 
     runCanvasToolCall,
@@ -60,17 +58,4 @@ export function createToolCalls(parts: ToolCallParts) {
       dispatched = new Set(answered);
     },
   };
-}
-
-/** The reason why the person has to be asked first; undefined when that isn't needed. */
-function getToolApprovalReason(
-  { toolName, requiresApproval }: AgentToolCall,
-  mode: 'request' | 'auto',
-) {
-  const asks = toolName === 'deleteNodes' || toolName === 'queueNodes';
-  if (mode === 'auto' && asks) return undefined;
-  if (requiresApproval) return 'Approval requested by tool policy.';
-  if (toolName === 'deleteNodes') return 'Deleting nodes requires approval.';
-  if (toolName === 'queueNodes') return 'Generation requires permission before it runs.';
-  return undefined;
 }

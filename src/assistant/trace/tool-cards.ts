@@ -50,6 +50,8 @@ export const normalizeToolCall = (event: Partial<AgentToolCall>): AgentToolCall 
     input: fieldsOf(event.input),
     frontendExecuted: event.frontendExecuted === true,
     requiresApproval: event.requiresApproval,
+    step: event.step,
+    isDeclined: event.isDeclined,
     summary: event.invalid ? 'Invalid tool call' : undefined,
     turnIntent: event.turnIntent,
   });

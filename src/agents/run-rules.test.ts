@@ -1,0 +1,198 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { openWithAgent } from './testing.ts';
+
+const position = { x: 0, y: 0 };
+const owl = { clientRef: 'owl', type: 'Image', prompt: 'An owl', position };
+const order = (...nodeIds: string[]) => ({ nodeIds, mode: 'targets_only' });
+const update = (nodeId: string, patch: object) => ({ updates: [{ target: { nodeId }, patch }] });
+const model = { imageModel: 'rich', aspectRatio: '16:9', resolution: '2K' };
+const pictures = (...ids: string[]) =>
+  ids.map((id) => makeNode(id, 'Image', { prompt: id, ...model }));
+const film = { status: 'success', resultUrl: 'rain.mp4', prompt: 'calm rain' } as const;
+
+beforeEach(() => {
+  vi.spyOn(console, 'debug').mockReturnValue();
+});
+
+/** Calls in one answer of the assistant's model. */
+async function openWithAnswers(...given: Parameters<typeof openWithAgent>) {
+  const open = await openWithAgent(...given);
+  const { tools, here, provider } = open;
+  let calls = 0;
+  const makeCall = (step: number, toolName: string, input: unknown) => {
+    calls += 1;
+    return { toolCallId: `c${calls}`, toolName, input, step };
+  };
+  return {
+    ...open,
+    answer: (step: number, toolName: string, input: unknown) =>
+      tools.executeToolCall(makeCall(step, toolName, input), here()),
+    review: (toolName: string, input: unknown) =>
+      tools.reviewCall(makeCall(99, toolName, input), here().runId),
+    async deliver(outcome?: 'error') {
+      for (const jobId of provider.underWay()) await provider.finish(jobId, outcome);
+    },
+  };
+}
+
+test('nothing is ordered beside a change that failed, and later only what it did not concern', async () => {
+  const { answer, review, provider } = await openWithAnswers(pictures('a', 'b'));
+  await answer(1, 'updateNodes', update('a', { aspectRatio: '5:1' }));
+  const refused = await answer(1, 'queueNodes', order('a', 'b'));
+  expect(refused).toMatchObject({
+    ok: false,
+    error: expect.stringMatching(/updateNodes.*has failed.*5:1/),
+    skippedNodeIds: ['a', 'b'],
+  });
+  expect(review('queueNodes', order('a')).hasEffect).toBe(false);
+  expect(await answer(2, 'queueNodes', order('a', 'b'))).toMatchObject({
+    queuedNodeIds: ['b'],
+    skippedNodeIds: ['a'],
+    warnings: [{}, { message: expect.stringContaining('Node a: Its latest change has failed') }],
+  });
+  await answer(3, 'updateNodes', update('a', { prompt: 'A wide a' }));
+  expect(await answer(3, 'queueNodes', order('a'))).toMatchObject({ queuedNodeIds: ['a'] });
+  expect(provider.jobs.size).toBe(2);
+});
+
+test('a clip waits for the change of its text that failed', async () => {
+  const { answer, canvas, tools } = await openWithAnswers([
+    makeNode('script', 'Text', { prompt: 'A long scene' }),
+    makeNode('clip', 'Video', { parentIds: ['script'] }),
+  ]);
+  tools.noteReadNodes(['script']);
+  canvas.edit({ kind: 'patch', id: 'script', patch: { prompt: 'A long, sad scene' } });
+  await answer(1, 'updateNodes', update('script', { prompt: 'A short scene' }));
+  const clip = await answer(2, 'queueNodes', order('clip'));
+  expect(clip.error).toContain('The latest change of its input script has failed');
+});
+
+test('a call that the backend has refused counts as a failed change', async () => {
+  const { answer, tools } = await openWithAnswers(pictures('a'));
+  const broken = { toolName: 'updateNodes', input: update('a', { prompt: 5 }), step: 1 };
+  tools.recallToolCall(broken, 'run', { ok: false, error: 'Not valid.' });
+  for (const step of [1, 2]) {
+    const { error } = await answer(step, 'queueNodes', order('a'));
+    expect(error).toContain('Not valid.');
+  }
+});
+
+test('what a run has made and not changed since is generated again only with consent', async () => {
+  const open = await openWithAnswers(pictures('a', 'b'));
+  const { answer, review, deliver, canvas, provider, here } = open;
+  await answer(1, 'queueNodes', order('a', 'b'));
+  await provider.finish(provider.underWay()[0]!);
+  await deliver('error');
+  // After a failure, only what is missing is made.
+  expect(review('queueNodes', order('a', 'b'))).toMatchObject({ isRepeated: false });
+  expect(await answer(2, 'queueNodes', order('a', 'b'))).toMatchObject({ queuedNodeIds: ['b'] });
+  await deliver();
+
+  const { isRepeated, asked } = review('queueNodes', order('a'));
+  expect([isRepeated, Object.keys(asked)]).toEqual([true, ['a']]);
+  expect(await answer(3, 'queueNodes', order('a'))).toMatchObject({ ok: false });
+  await answer(3, 'updateNodes', update('a', { title: 'Another name', prompt: 'a' }));
+  expect(review('queueNodes', order('a')).isRepeated).toBe(true);
+  const allowed = { toolCallId: 'allowed', toolName: 'queueNodes', input: order('a') };
+  const made = await open.tools.executeToolCall(allowed, { ...here(), asked });
+  expect(made).toMatchObject({ queuedNodeIds: ['a'] });
+  await deliver();
+
+  canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'Something else' } });
+  expect(review('queueNodes', order('a')).isRepeated).toBe(false);
+});
+
+test('a clip may be made again once its picture was', async () => {
+  const { answer, review, deliver } = await openWithAnswers([
+    ...pictures('frame'),
+    makeNode('clip', 'Video', { prompt: 'It moves', parentIds: ['frame'] }),
+  ]);
+  await answer(1, 'queueNodes', order('clip'));
+  await deliver();
+  await deliver();
+  expect(review('queueNodes', order('clip')).isRepeated).toBe(true);
+  await answer(2, 'updateNodes', update('frame', { prompt: 'Another frame' }));
+  await answer(2, 'queueNodes', order('frame'));
+  await deliver();
+  expect(review('queueNodes', order('clip')).isRepeated).toBe(false);
+});
+
+test('nobody is asked about what would be refused', async () => {
+  const { review, answer } = await openWithAnswers(pictures('a'));
+  const targets = [{ nodeId: 'a' }, { nodeId: 'Owl' }];
+  expect(review('deleteNodes', { targets }).hasEffect).toBe(false);
+  expect(review('queueNodes', { targets }).hasEffect).toBe(false);
+  expect(review('deleteNodes', { targets: [{ nodeId: 'a' }] })).toMatchObject({
+    hasEffect: true,
+    asked: { a: 0 },
+  });
+  await answer(1, 'queueNodes', order('a'));
+  expect(review('queueNodes', order('a')).hasEffect).toBe(false);
+});
+
+test('the same nodes are created once in a run, and again in the next one', async () => {
+  const { answer, tools, canvas, here } = await openWithAnswers([]);
+  const first = await answer(1, 'createNodes', { nodes: [owl] });
+  const nodes = [{ ...owl, position: { x: 900, y: 0 } }];
+  const second = await answer(2, 'createNodes', { nodes });
+  expect(second).toMatchObject({ ok: true, createdNodeIds: first.createdNodeIds });
+  expect(second.warnings?.[0]?.message).toContain('created these nodes before');
+  await answer(3, 'createNodes', { nodes: [{ ...owl, prompt: 'A white owl' }] });
+  expect(canvas.getState().nodes).toHaveLength(2);
+  const call = { toolCallId: 'c1', toolName: 'createNodes', input: { nodes } };
+  await tools.executeToolCall(call, { ...here(), runId: 'next' });
+  expect(canvas.getState().nodes).toHaveLength(3);
+});
+
+test('a name that a refused call has used anew no longer means the earlier node', async () => {
+  const { answer, provider, here, tools } = await openWithAnswers([]);
+  await answer(1, 'createNodes', { nodes: [owl] });
+  const later = { ...here(), runId: 'later' };
+  const call = (toolName: string, input: object) =>
+    tools.executeToolCall({ toolCallId: toolName, toolName, input, step: 1 }, later);
+  await call('createNodes', { nodes: [{ ...owl, settings: { imageModel: 'none' } }] });
+  const targets = [{ clientRef: 'owl' }];
+  expect(await call('queueNodes', { targets })).toMatchObject({ ok: false });
+  expect(provider.jobs.size).toBe(0);
+});
+
+test('a node is also found when its name stands where its id belongs', async () => {
+  const { answer } = await openWithAnswers([]);
+  const { createdNodeIds } = await answer(1, 'createNodes', { nodes: [owl] });
+  expect(await answer(2, 'queueNodes', order('owl'))).toMatchObject({
+    queuedNodeIds: [createdNodeIds?.owl],
+  });
+});
+
+test('after new words for a finished clip, the run means the copy that has them', async () => {
+  const car = makeNode('car', 'Image', { status: 'success', resultUrl: '/car.png' });
+  const open = await openWithAnswers([makeNode('clip', 'Video', film), car]);
+  const { answer, review, deliver, queue, node, provider } = open;
+  const { createdNodeIds } = await answer(1, 'updateNodes', update('clip', { prompt: 'hail' }));
+  const [copyId = ''] = Object.values(createdNodeIds ?? {});
+  // For a careless model also when it says it twice, sets something more or connects an input.
+  await answer(2, 'updateNodes', update('clip', { prompt: 'hail', videoDuration: 10 }));
+  const connections = [{ source: { nodeId: 'car' }, target: { nodeId: 'clip' } }];
+  await answer(2, 'connectNodes', { connections });
+  await answer(2, 'updateNodes', update('clip', { title: 'The old one' }));
+  expect(node(copyId)).toMatchObject({ parentIds: ['car'], videoDuration: 10 });
+  expect(node('clip')).toMatchObject({ ...film, parentIds: [], title: 'The old one' });
+  expect(open.canvas.getState().nodes).toHaveLength(3);
+
+  queue.startNodes([copyId]);
+  await deliver();
+  const paid = provider.jobs.size;
+  expect(await answer(3, 'queueNodes', order('clip'))).toMatchObject({ queuedNodeIds: [] });
+  expect(provider.jobs.size).toBe(paid);
+  expect(review('queueNodes', order('clip')).asked).toHaveProperty(copyId);
+});
+
+test('whoever allows a generation has it started', async () => {
+  const { review, tools, here, jobs } = await openWithAnswers(pictures('a'));
+  const input = { ...order('a'), autoStart: false };
+  const { asked } = review('queueNodes', input);
+  const call = { toolCallId: 'q', toolName: 'queueNodes', input };
+  await tools.executeToolCall(call, { ...here(), asked });
+  expect(jobs()).toMatchObject([{ nodeId: 'a', held: false }]);
+});

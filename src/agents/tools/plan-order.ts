@@ -1,0 +1,143 @@
+import { isImportedNode, isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
+import type { Canvas } from '../../document/store.ts';
+import type { CanvasOperation } from '../../document/transactions/transaction-schema.ts';
+import type { QueueRequest } from '../../queue/plan-request.ts';
+import type { Queue } from '../../queue/queue.ts';
+import type { AgentMemory } from './agent-memory.ts';
+import type { KnownNodes } from './known-nodes.ts';
+import type { Asking } from './read-operation.ts';
+import { explainFailedAnswer, explainFailedChange, isOrderedAgain } from './run-record.ts';
+
+export type QueueNodes = Extract<CanvasOperation, { type: 'queueNodes' }>;
+
+export interface OrderDependencies {
+  canvas: Canvas;
+  queue: Pick<Queue, 'triggerQueue' | 'findNodesToStart'>;
+  /** Why the node can't be ordered as it is; nothing when it can. */
+  findRefusal(node: WorkflowNode): string | undefined;
+  /** The node in which the person has typed a moment ago, so that its words may be incomplete. */
+  findUnfinishedNodeId(): string | undefined;
+}
+
+/** The call that places an order. */
+export interface OrderOrigin extends Asking {
+  callId: string;
+  step?: number;
+}
+
+/** Reasons by node id. */
+type Reasons = ReadonlyMap<string, string>;
+
+export type OrderPlan =
+  | { refusal: string }
+  | {
+      refusal?: undefined;
+      request: QueueRequest;
+      /** The ids of the targets that it generates, and all that the queue would start for them. */
+      wanted: readonly string[];
+      startedNodeIds: readonly string[];
+      leftOut: Reasons;
+      /** Whether the run has ordered all of this before, so that the person has to allow it. */
+      isRepeated: boolean;
+    };
+
+/** The number of reasons that one answer gives. */
+const MOST_REASONS = 5;
+
+const IMPORTED =
+  'This was imported, not generated, and stays as it is. Connect it to a new node that is made from it, or give it a prompt first to replace it.';
+
+const MADE_MEANWHILE =
+  'This was generated since you read it, so it was not ordered again. Look at the result, and queue it once more if another one is wanted.';
+
+export const ORDERED_BEFORE =
+  'You have ordered this before in this turn, and nothing has changed since, so it was not ordered again. If another take is wanted, queue it by itself: the person is asked first.';
+
+/** Returns a function that works out what an order would generate now, or why it is refused. */
+export function createOrderPlanner(
+  { canvas, queue, findRefusal }: OrderDependencies,
+  memory: AgentMemory,
+  known: KnownNodes,
+) {
+  /** A photo's prompt may be no more than the name of its file. */
+  const staysAsImported = (node: WorkflowNode) =>
+    isImportedNode(node) && !memory.rewordedNodeIds().includes(node.id);
+
+  /** Why a node can't be part of an order. */
+  function findObjection(node: WorkflowNode, { runId, callId }: OrderOrigin) {
+    if (staysAsImported(node)) return IMPORTED;
+    const failure = explainFailedChange(memory.recordOf(runId), node);
+    if (failure) return failure;
+    return known.hasNewerResult(node.id, callId) ? MADE_MEANWHILE : undefined;
+  }
+
+  /** Splits the targets into those that are generated and those that are left out. */
+  function choose(targets: readonly WorkflowNode[], origin: OrderOrigin, nodes: NodeIndex) {
+    const leftOut = new Map<string, string>();
+    for (const node of targets) {
+      const objection = findObjection(node, origin);
+      if (objection) leftOut.set(node.id, objection);
+    }
+    const left = targets.filter(({ id }) => !leftOut.has(id));
+    const record = memory.recordOf(origin.runId);
+    const isAllowed = origin.asked !== undefined || isPlaced(origin);
+    const again = left.filter((node) => !isAllowed && isOrderedAgain(record, node, nodes));
+    const isRepeated = again.length > 0 && again.length === left.length;
+    if (!isRepeated) for (const { id } of again) leftOut.set(id, ORDERED_BEFORE);
+    const wanted = left.map(({ id }) => id).filter((id) => !leftOut.has(id));
+    return { wanted, leftOut, isRepeated };
+  }
+
+  function describeRefusal(nodeId: string) {
+    const node = canvas.getNode(nodeId);
+    const refusal = node && !isNodeAtWork(node) && findRefusal(node);
+    return refusal ? [[nodeId, refusal] as const] : [];
+  }
+
+  /** Whether the call has placed its order already. After a crash, it may come again. */
+  const isPlaced = ({ callId }: OrderOrigin) =>
+    queue.findNodesToStart({ runId: queueRunOf(callId) }).length > 0;
+
+  const describeOrder = ({ mode }: QueueNodes, targetNodeIds: readonly string[]): QueueRequest => ({
+    targetNodeIds,
+    remakeNodeIds: memory.rewordedNodeIds(),
+    mode,
+    origin: 'agent',
+  });
+
+  function planOrder(
+    operation: QueueNodes,
+    targetNodeIds: readonly string[],
+    origin: OrderOrigin,
+  ): OrderPlan {
+    const failure = explainFailedAnswer(memory.recordOf(origin.runId), origin.step);
+    if (failure) return { refusal: failure };
+    const nodes = indexNodes(canvas.getState().nodes);
+    const targets = [...new Set(targetNodeIds)].flatMap((id) => nodes.get(id) ?? []);
+    const { wanted, leftOut, isRepeated } = choose(targets, origin, nodes);
+    if (wanted.length === 0) return { refusal: listReasons(leftOut) };
+    const request: QueueRequest = {
+      ...describeOrder(operation, wanted),
+      // Whoever has allowed a generation expects it to start.
+      autoStart: origin.asked ? true : operation.autoStart,
+      failurePolicy: operation.failurePolicy,
+      runId: queueRunOf(origin.callId),
+    };
+    const startedNodeIds = queue.findNodesToStart(request);
+    const refusals = startedNodeIds.flatMap(describeRefusal);
+    return refusals.length > 0
+      ? { refusal: `Nothing was queued. ${listReasons(refusals)}` }
+      : { request, wanted, startedNodeIds, leftOut, isRepeated };
+  }
+
+  return { planOrder, describeOrder, isPlaced };
+}
+
+export const listReasons = (reasons: Iterable<readonly [nodeId: string, reason: string]>) =>
+  [...reasons]
+    .slice(0, MOST_REASONS)
+    .map(([nodeId, reason]) => `Node ${nodeId}: ${reason}`)
+    .join(' ');
+
+export const queueRunOf = (callId: string) => `queue-run-${callId}`;

@@ -1,0 +1,156 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { NodeIndex } from '../../document/node-index.ts';
+import type { CreateNodeEntry } from '../../document/transactions/transaction-schema.ts';
+import { isOutdated, readInputs } from '../../queue/queue-plan.ts';
+
+/**
+ * What one run of the assistant has done so far. Its model may repeat itself, or overlook that a change
+ * has failed, so the rules for its next calls rest on this record.
+ */
+export interface RunRecord {
+  creations: readonly Creation[];
+  /** The nodes whose latest change has failed, with the reason. */
+  failedNodes: ReadonlyMap<string, string>;
+  /** The latest failed change. */
+  failure?: FailedChange;
+  /** The nodes that were ordered and not changed since. */
+  orders: ReadonlyMap<string, OrderedNode>;
+  /** The changed nodes as they were before. */
+  originals: ReadonlyMap<string, WorkflowNode>;
+}
+
+/** A call that has created nodes. */
+interface Creation {
+  /** What the call asked for. */
+  signature: string;
+  /** The ids of the nodes, by the agent's names. */
+  createdNodeIds: Readonly<Record<string, string>>;
+}
+
+interface FailedChange {
+  /** The number of the model's answer that contained the change. */
+  step: number | undefined;
+  toolName: string;
+  reason: string;
+}
+
+interface OrderedNode {
+  /** The number of the order in this run. */
+  order: number;
+  words: string;
+}
+
+export const EMPTY_RECORD: RunRecord = {
+  creations: [],
+  failedNodes: new Map(),
+  orders: new Map(),
+  originals: new Map(),
+};
+
+/** What a new node is asked to be. The place doesn't count, since nodes are moved to free space. */
+const signCreation = (nodes: readonly CreateNodeEntry[]) =>
+  JSON.stringify(nodes.map(({ position: _, ...entry }) => entry));
+
+/** The words and the inputs with which a node is generated. */
+const wordsOf = ({ prompt, parentIds }: WorkflowNode, nodes: NodeIndex) =>
+  JSON.stringify([
+    prompt,
+    ...parentIds.map((id) => (nodes.get(id)?.type === 'Text' ? [id, nodes.get(id)?.prompt] : id)),
+  ]);
+
+export const noteCreation = (
+  record: RunRecord,
+  nodes: readonly CreateNodeEntry[],
+  createdNodeIds: Creation['createdNodeIds'],
+): RunRecord => ({
+  ...record,
+  creations: [...record.creations, { signature: signCreation(nodes), createdNodeIds }],
+});
+
+export const noteFailure = (
+  record: RunRecord,
+  nodeIds: readonly string[],
+  failure: FailedChange,
+): RunRecord => ({ ...noteFailedNodes(record, nodeIds, failure.reason), failure });
+
+export const noteFailedNodes = (
+  record: RunRecord,
+  nodeIds: readonly string[],
+  reason: string,
+): RunRecord => ({
+  ...record,
+  failedNodes: new Map([...record.failedNodes, ...nodeIds.map((id) => [id, reason] as const)]),
+});
+
+/** Notes a successful change of these nodes, which may have left some of them as they were. */
+export function noteChange(
+  record: RunRecord,
+  nodeIds: readonly string[],
+  before: NodeIndex,
+  after: NodeIndex,
+): RunRecord {
+  const isChanged = (id: string) => {
+    const [then, now] = [before.get(id), after.get(id)];
+    return then !== now && (!then || !now || isOutdated(readInputs(then), now));
+  };
+  const changed = nodeIds.filter(isChanged).flatMap((id) => before.get(id) ?? []);
+  return {
+    ...record,
+    failedNodes: new Map([...record.failedNodes].filter(([id]) => !nodeIds.includes(id))),
+    orders: new Map([...record.orders].filter(([id]) => !changed.some((node) => node.id === id))),
+    originals: new Map([...changed.map((node) => [node.id, node] as const), ...record.originals]),
+  };
+}
+
+export function noteOrder(
+  record: RunRecord,
+  nodeIds: readonly string[],
+  nodes: NodeIndex,
+): RunRecord {
+  const order = Math.max(0, ...[...record.orders.values()].map((one) => one.order)) + 1;
+  const ordered = nodeIds.flatMap((id) => {
+    const node = nodes.get(id);
+    return node ? [[id, { order, words: wordsOf(node, nodes) }] as const] : [];
+  });
+  return { ...record, orders: new Map([...record.orders, ...ordered]) };
+}
+
+/** The earlier call that asked for the same nodes, if one of them is still there. */
+export const findSameCreation = (
+  { creations }: RunRecord,
+  nodes: readonly CreateNodeEntry[],
+  known: NodeIndex,
+) =>
+  creations.find(
+    ({ signature, createdNodeIds }) =>
+      signature === signCreation(nodes) &&
+      Object.values(createdNodeIds).some((id) => known.has(id)),
+  );
+
+/** Why nothing of an answer may be ordered: a change beside the order has failed. */
+export function explainFailedAnswer({ failure }: RunRecord, step: number | undefined) {
+  if (!failure || step === undefined || failure.step !== step) return undefined;
+  return `Nothing was queued, since ${failure.toolName} in the same answer has failed: ${failure.reason} Put that right first, then queue again.`;
+}
+
+/** Why a node may not be ordered: it or one of its inputs lacks a change that has failed. */
+export function explainFailedChange({ failedNodes }: RunRecord, { id, parentIds }: WorkflowNode) {
+  const failed = [id, ...parentIds].find((one) => failedNodes.has(one));
+  if (failed === undefined) return undefined;
+  const what = failed === id ? 'Its latest change' : `The latest change of its input ${failed}`;
+  return `${what} has failed, so it was not queued: ${failedNodes.get(failed)} Put that right first, then queue it again.`;
+}
+
+/**
+ * Whether the run has ordered the node already, and would pay for the same again. After a failure it may
+ * try once more, but not after the person has stopped the generation.
+ */
+export function isOrderedAgain({ orders }: RunRecord, node: WorkflowNode, nodes: NodeIndex) {
+  const earlier = orders.get(node.id);
+  const isOver = node.status === 'success' || node.status === 'idle';
+  return (
+    isOver &&
+    earlier?.words === wordsOf(node, nodes) &&
+    node.parentIds.every((id) => (orders.get(id)?.order ?? 0) <= earlier.order)
+  );
+}
