@@ -3,6 +3,8 @@ import type { CanvasCapabilities } from '../../../shared/agent/canvas-context.ts
 import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import { snapOption } from '../../../shared/models/nearest-option.ts';
+import { feedFrom } from '../../../shared/models/node-feed.ts';
+import { getVideoOptions } from '../../../shared/models/video-choices.ts';
 import { deriveShortNodeTitle } from '../../../shared/node-title.ts';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { readNode } from '../files/read-node.ts';
@@ -118,7 +120,21 @@ function getDefaultSettings(
     return model ? { imageModel: model.id, ...sizeFor(model) } : {};
   }
   const model = type === 'Video' ? choose(videoModels, settings?.videoModel) : undefined;
-  return model
-    ? { videoModel: model.id, ...sizeFor(model), videoDuration: model.durations?.[0] }
-    : {};
+  if (!model) return {};
+  const videoDuration = settings?.videoDuration ?? model.durations?.[0];
+  const resolutions = sizesForLength(model, videoDuration);
+  return { videoModel: model.id, ...sizeFor({ ...model, resolutions }), videoDuration };
+}
+
+/** The sizes in which the model makes clips of this length. Some models make short clips only small. */
+function sizesForLength(
+  { id, resolutions = [] }: CanvasCapabilities['videoModels'][number],
+  seconds: number | undefined,
+) {
+  const fitting = resolutions.filter((resolution) =>
+    getVideoOptions({ modelId: id, resolution }, feedFrom([])).durations.some(
+      (length) => length === seconds,
+    ),
+  );
+  return fitting.length > 0 ? fitting : resolutions;
 }
