@@ -64,3 +64,33 @@ test('an open project gets what a closed tab has left, but not from one that is 
   expect(added).toEqual(['a']);
   expect(idsIn(await other.openQueue('play'))).toEqual([]);
 });
+
+test('a full storage forgets what is finished, but nothing that is open, unfinished or may still come', async () => {
+  stored.clear();
+  const [other, open] = [await openTab(), await openTab()];
+  const projects = {
+    open: [job('a', 'fox', '1', 'done')],
+    waiting: [job('b', 'fox', '1'), job('c', 'owl', '1', 'done')],
+    late: [{ ...job('d', 'fox', '1', 'cancelled'), mayStillCome: true }],
+    finished: [job('e', 'fox', '1', 'done'), job('f', 'owl', '1', 'failed')],
+  };
+  for (const [project, jobs] of Object.entries(projects)) {
+    await other.openQueue(project);
+    other.storeQueue(project, textOf(...jobs));
+    other.holdQueue(undefined);
+  }
+  await expect.poll(() => open.countWaiting('waiting')).toBe(1);
+  await open.openQueue('open');
+  const { size } = stored;
+  const add = stored.set.bind(stored);
+  vi.spyOn(stored, 'set').mockImplementation((key, text) => {
+    if (stored.size >= size && !stored.has(key)) throw new DOMException('', 'QuotaExceededError');
+    return add(key, text);
+  });
+  const { storeInBrowser } = await import('./page-storage.ts');
+  storeInBrowser('draft', 'New words');
+  expect(stored.get('draft')).toBe('New words');
+  const left = Object.keys(projects).filter((project) => open.readQueue(project));
+  expect(left).toEqual(['open', 'waiting', 'late']);
+  expect(() => storeInBrowser('another', 'one')).toThrow('no room left');
+});

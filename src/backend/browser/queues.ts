@@ -1,5 +1,5 @@
 import { keyOf, keysFrom, tabOf } from './drafts.ts';
-import { storeInBrowser } from './page-storage.ts';
+import { storeInBrowser, whenStorageIsFull } from './page-storage.ts';
 import { tab } from './tab.ts';
 
 /** The part of a saved queue that is needed to put two of them together. */
@@ -14,6 +14,8 @@ interface SavedJob {
   status: string;
   held?: boolean;
   updatedAt?: string;
+  mayStillCome?: boolean;
+  cameLate?: boolean;
 }
 
 /** Each tab has its own queue of a project. Otherwise one would overwrite the jobs of the other. */
@@ -61,14 +63,36 @@ export function holdQueue(workflowId: string | undefined) {
   if (workflowId) hold(workflowId);
 }
 
+/** The locks of all tabs as they were when the browser was last asked. */
+let heldLocks: ReadonlySet<string | undefined> = new Set();
+
 /** The keys of the queues on which no tab works: their tab was closed, or shows another project. */
 async function findLeftQueues(workflowId: string) {
   const { held = [] } = await navigator.locks.query();
-  const names = new Set(held.map(({ name }) => name));
-  return queueKeys(workflowId).filter((key) => !names.has(lockOf(workflowId, tabOf(key))));
+  heldLocks = new Set(held.map(({ name }) => name));
+  return queueKeys(workflowId).filter((key) => !heldLocks.has(lockOf(workflowId, tabOf(key))));
 }
 
 const isLive = ({ status }: SavedJob) => status === 'queued' || status === 'running';
+
+/** Whether nothing more can come of the job. */
+const isOver = (job: SavedJob) => !isLive(job) && (!job.mayStillCome || job.cameLate === true);
+
+/** Removes the queues of all projects that aren't open and have only finished jobs. */
+function forgetFinished() {
+  const projectOf = (key: string) => key.slice(0, key.lastIndexOf(':'));
+  const isOpen = (key: string) => {
+    const workflowId = decodeURIComponent(projectOf(key).replace(/^.*:/, ''));
+    const isOpenElsewhere = tabOf(key) !== tab.id && heldLocks.has(lockOf(workflowId, tabOf(key)));
+    return releases.has(workflowId) || isOpenElsewhere;
+  };
+  // All tabs together: a finished job also tells that an earlier one of the same node is outdated.
+  for (const keys of Map.groupBy(keysFrom('morlavex.queue:'), projectOf).values()) {
+    const isNeeded = keys.some((key) => isOpen(key) || !read(key)?.queue.every(isOver));
+    if (!isNeeded) for (const key of keys) localStorage.removeItem(key);
+  }
+}
+whenStorageIsFull(forgetFinished);
 
 /**
  * Adds the jobs of another tab to a queue. A job whose node was ordered again since is left out, because
