@@ -1,6 +1,7 @@
 import { collectAppliedNodeControls } from '../../shared/agent/applied-node-controls.ts';
-import type { CanvasCapabilities } from '../../shared/agent/canvas-context.ts';
+import type { AgentCanvasContext, CanvasCapabilities } from '../../shared/agent/canvas-context.ts';
 import type { AgentToolCall, AgentToolResult } from '../../shared/agent/run.ts';
+import { listShownNodes } from '../../shared/agent/shown-prompts.ts';
 import { hashText } from '../../shared/hash-text.ts';
 import type { LibraryAsset } from '../../shared/library-documents.ts';
 import { leaveUnfinished } from '../document/changes/mend-nodes.ts';
@@ -194,7 +195,15 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     },
 
     /** Called when the agent reads these nodes. */
-    noteReadNodes: known.note,
+    noteReadNodes: (nodeIds: readonly string[]) => known.note(nodeIds),
+
+    /** Called when the agent is told about the canvas, which leaves out the ends of long prompts. */
+    noteShownCanvas(context: AgentCanvasContext) {
+      const readNodes = listShownNodes(context).filter(({ isCut }) => !isCut);
+      const readIds = new Set(readNodes.map(({ node }) => node.id));
+      const nodeIds = context.nodes.map(({ id }) => id);
+      known.note(nodeIds, { cutPrompts: nodeIds.filter((id) => !readIds.has(id)) });
+    },
 
     /** Restores the agent's names for nodes when a saved conversation is opened. */
     restoreClientRefs: memory.restoreClientRefs,

@@ -188,6 +188,27 @@ test('after new words for a finished clip, the run means the copy that has them'
   expect(review('queueNodes', order('clip')).asked).toHaveProperty(copyId);
 });
 
+test('a text of which only the beginning was shown is not replaced before it was read whole', async () => {
+  const { answer, canvas, tools, node } = await openWithAnswers(
+    ['long', 'selected', 'short'].map((id) =>
+      makeNode(id, 'Text', { prompt: `${id} `.repeat(id === 'short' ? 5 : 1000) }),
+    ),
+  );
+  const { nodes } = canvas.getState();
+  tools.noteShownCanvas({ nodes, selectedNodeIds: ['selected'] } as never);
+  for (const id of ['selected', 'short']) {
+    expect(await answer(1, 'updateNodes', update(id, { prompt: 'New' }))).toMatchObject({
+      ok: true,
+    });
+  }
+  const before = node('long').prompt;
+  const refused = await answer(1, 'updateNodes', update('long', { prompt: 'long long. The end.' }));
+  expect(refused.error).toContain(JSON.stringify(before));
+  expect(node('long').prompt).toBe(before);
+  await answer(2, 'updateNodes', update('long', { prompt: `${before}The end.` }));
+  expect(node('long').prompt).toBe(`${before}The end.`);
+});
+
 test('whoever allows a generation has it started', async () => {
   const { review, tools, here, jobs } = await openWithAnswers(pictures('a'));
   const input = { ...order('a'), autoStart: false };

@@ -28,11 +28,8 @@ const canvasAccess: CanvasAccess = {
     if (saved) return saved;
     throw new Failure('Failed to save canvas before starting chat');
   },
-  async describe() {
-    const context = await buildAgentCanvasContextPayload();
-    assistantTools.noteReadNodes(context.nodes.map(({ id }) => id));
-    return context;
-  },
+  describe: buildAgentCanvasContextPayload,
+  noteShownCanvas: assistantTools.noteShownCanvas,
   async executeToolCall(call, origin) {
     const result = await assistantTools.executeToolCall(call, origin);
     if (result.ok && PLACING_TOOLS.includes(call.toolName)) showNewNodes(followNodes);

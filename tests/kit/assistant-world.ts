@@ -208,6 +208,7 @@ export function createAssistantWorld(
       const canvasAccess: CanvasAccess = {
         openProject,
         reviewCall: tools.reviewCall,
+        noteShownCanvas: tools.noteShownCanvas,
         findConcernedNodes: tools.findConcernedNodes,
         async ensureProjectSaved() {
           await alive(lag());
@@ -235,7 +236,6 @@ export function createAssistantWorld(
               centerCanvasY: 0,
             },
           });
-          tools.noteReadNodes(context.nodes.map(({ id }) => id));
           await alive(lag());
           return context;
         },

@@ -1,35 +1,16 @@
+import { listShownNodes } from '../../../shared/agent/shown-prompts.ts';
 import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
-import {
-  compact,
-  labelled,
-  labelledQuote,
-  listed,
-  oneLine,
-  quote,
-  section,
-  word,
-} from './prompt-text.ts';
+import { compact, labelled, labelledQuote, listed, quote, section, word } from './prompt-text.ts';
 
-export const MOST_NODES = 40;
 const MOST_EDGES = 40;
 const MOST_ASSETS = 40;
-const LONGEST_PROMPT = 120;
-/**
- * The most characters of the selected nodes' prompts together. They are given in full, since the
- * user may want them revised.
- */
-const LONGEST_SELECTED_PROMPTS = 12_000;
 
 /** Describes the canvas as it was when the turn began. */
 export function describeCanvas(canvas: Fields) {
   const nodes = listOf(canvas.nodes).map(fieldsOf);
   const affordances = fieldsOf(canvas.nodeAffordances);
   const selectedIds = listOf(canvas.selectedNodeIds);
-  const [selected = [], others = []] = [true, false].map((isSelected) =>
-    nodes.filter(({ id }) => selectedIds.includes(id) === isSelected),
-  );
-  const describe = (node: Fields, prompt: string) =>
-    describeNode({ ...node, prompt }, Boolean(fieldsOf(affordances[String(node.id)]).hasResult));
+  const shown = listShownNodes(canvas);
   const edges = formatGraphEdges([
     ...listOf(canvas.edges),
     ...listOf(canvas.connections),
@@ -41,14 +22,16 @@ export function describeCanvas(canvas: Fields) {
     `Selected node IDs: ${listed(selectedIds.map(word))}.`,
     ...section(
       'Canvas nodes:',
-      [
-        ...selected.map((node) => describe(node, wholePrompt(node, selected.length))),
-        ...others.map((node) => describe(node, oneLine(node.prompt).slice(0, LONGEST_PROMPT))),
-      ].slice(0, MOST_NODES),
+      shown.map(({ node, prompt }) =>
+        describeNode(
+          { ...node, prompt },
+          Boolean(fieldsOf(affordances[String(node.id)]).hasResult),
+        ),
+      ),
     ),
-    ...(nodes.length > MOST_NODES
+    ...(nodes.length > shown.length
       ? [
-          `${nodes.length - MOST_NODES} more nodes are on the canvas but not in this list. Ask the user to select those that matter.`,
+          `${nodes.length - shown.length} more nodes are on the canvas but not in this list. Ask the user to select those that matter.`,
         ]
       : []),
     ...section('Canvas edges:', edges.slice(0, MOST_EDGES)),
@@ -61,9 +44,6 @@ export function describeCanvas(canvas: Fields) {
     ),
   ];
 }
-
-const wholePrompt = ({ prompt }: Fields, selectedCount: number) =>
-  textOf(prompt).slice(0, Math.max(LONGEST_PROMPT, LONGEST_SELECTED_PROMPTS / selectedCount));
 
 const describeAsset = ({ id, referenceKind, name }: Fields) =>
   `${word(id)}: ${word(referenceKind)} ${quote(compact(name))}`;

@@ -1,8 +1,8 @@
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
+import { MOST_SHOWN_NODES } from '../../../shared/agent/shown-prompts.ts';
 import { countWithNoun } from '../../../shared/count.ts';
 import { listOf } from '../../../shared/fields.ts';
 import type { ProjectDocument } from '../../services/library/workflow-docs.ts';
-import { MOST_NODES } from '../prompt/prompt-canvas.ts';
 import { MOST_ATTACHMENTS } from './run-attachments.ts';
 
 /** Sentences for the person about attachments, nodes and documents that the assistant doesn't get. */
@@ -21,8 +21,8 @@ export function describeOmissions({
   return [
     attached > MOST_ATTACHMENTS &&
       `Morly got the first ${MOST_ATTACHMENTS} of ${attached} attachments. Send the others in another message.`,
-    nodes > MOST_NODES &&
-      `Morly sees ${MOST_NODES} of ${nodes} nodes, the selected ones first. Select those that matter.`,
+    nodes > MOST_SHOWN_NODES &&
+      `Morly sees ${MOST_SHOWN_NODES} of ${nodes} nodes, the selected ones first. Select those that matter.`,
     cut.length > 0 &&
       `Morly reads only a part of ${cut.length > 2 ? countWithNoun(cut.length, 'document') : cut.join(' and ')}.`,
   ].filter((sentence) => sentence !== false);

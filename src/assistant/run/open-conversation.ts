@@ -71,7 +71,11 @@ export function createOpenConversation(
     runCanvasToolCall: toolCalls.runCanvasToolCall,
     rejectToolCall: toolCalls.rejectToolCall,
     /** Describes the canvas for the language model, and remembers the description. */
-    describeCanvas: context.refresh,
+    async describeCanvas() {
+      const shown = await context.refresh();
+      canvasAccess.noteShownCanvas(shown);
+      return shown;
+    },
 
     /** Whether a saved conversation may be opened without having been asked for. */
     isUntouched: () =>

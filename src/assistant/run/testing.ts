@@ -47,6 +47,7 @@ export function openAssistant({ storage = createFakeStorage() } = {}) {
         workflowTitle: 'Film',
         nodes: [],
       }) as never as AgentCanvasContext,
+    noteShownCanvas: vi.fn(),
     executeToolCall: vi.fn(async (call: AgentToolCall): Promise<AgentToolResult> => {
       executed.push(call.toolCallId);
       const { toolCallId, toolName } = call;

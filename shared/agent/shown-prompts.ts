@@ -1,0 +1,45 @@
+import { type Fields, fieldsOf, listOf, textOf } from '../fields.ts';
+
+/** The most nodes that the assistant is told about. */
+export const MOST_SHOWN_NODES = 40;
+const LONGEST_PROMPT = 120;
+/**
+ * The most characters of the selected nodes' prompts together. They are given in full, since the
+ * user may want them revised.
+ */
+const LONGEST_SELECTED_PROMPTS = 12_000;
+
+/** A node as the assistant is told about it. */
+interface ShownNode {
+  node: Fields;
+  /** The prompt, or its beginning. */
+  prompt: string;
+  isCut: boolean;
+}
+
+/** The nodes that the assistant is told about when a message is sent, the selected ones first. */
+export function listShownNodes({
+  nodes,
+  selectedNodeIds,
+}: {
+  nodes?: unknown;
+  selectedNodeIds?: unknown;
+}): ShownNode[] {
+  const all = listOf(nodes).map(fieldsOf);
+  const selectedIds = listOf(selectedNodeIds);
+  const selected = all.filter(({ id }) => selectedIds.includes(id));
+  const others = all.filter(({ id }) => !selectedIds.includes(id));
+  const longest = Math.max(LONGEST_PROMPT, LONGEST_SELECTED_PROMPTS / selected.length);
+  return [
+    ...selected.map((node) => cutPrompt(node, textOf(node.prompt), longest)),
+    ...others.map((node) => cutPrompt(node, onOneLine(node.prompt), LONGEST_PROMPT)),
+  ].slice(0, MOST_SHOWN_NODES);
+}
+
+const cutPrompt = (node: Fields, prompt: string, longest: number) => ({
+  node,
+  prompt: prompt.slice(0, longest),
+  isCut: prompt.length > longest,
+});
+
+const onOneLine = (text: unknown) => textOf(text).replace(/[\s\p{Cc}]+/gu, ' ');
