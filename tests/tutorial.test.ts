@@ -155,6 +155,15 @@ test('a newcomer is led from an empty canvas to a film and its reward', async ()
   await window.getByText('Gentle orbit', { exact: true }).click();
   // Everybody can film with it as it is.
   await expect.poll(() => find('node-controls').innerText()).not.toContain('takes its place');
+  const reward = find('group-label').filter({ hasText: 'Cinematic Motion Starter Pack' });
+  await window.keyboard.press('Escape');
+  await window.mouse.move(900, 100);
+  await window.mouse.wheel(0, -400);
+  await reward.click({ button: 'right' });
+  await find('context-menu-item-generate').click();
+  const clips = () => find('canvas-node').locator('video').count();
+  // Those of the lesson, and all three of the reward.
+  await expect.poll(clips, PATIENCE).toBe(4);
 }, 300_000);
 
 test('without a mouse the whole lesson is open as well', async () => {

@@ -32,7 +32,7 @@ async function describeStarterPack() {
   const prompt = TUTORIAL_EXAMPLE_PROMPTS.image;
   const coverUrl = await copySampleToLibrary(assets.thumbnail, 'images', prompt);
   const pictureUrl = await copySampleToLibrary(assets.image, 'images', prompt);
-  const common = { aspectRatio: '16:9', resolution: '1280x720', groupId: GROUP.id };
+  const common = { aspectRatio: '16:9', groupId: GROUP.id };
   const picture = {
     id: IMAGE_ID,
     type: 'Image',
@@ -43,6 +43,8 @@ async function describeStarterPack() {
     prompt,
     resultUrl: pictureUrl,
     resultUrls: [pictureUrl],
+    // It was not generated here, so generating the group makes only the clips.
+    isUploadedAsset: true,
     model: 'Banana Pro',
     imageModel: 'gemini-pro',
     parentIds: [],
@@ -54,6 +56,7 @@ async function describeStarterPack() {
     x: 440,
     y: (index - 1) * 320,
     status: 'idle',
+    resolution: '720p',
     videoDuration: 5,
     parentIds: [IMAGE_ID],
     // Every account has this model, and the lesson has used it.
@@ -73,6 +76,10 @@ async function describeStarterPack() {
   };
 }
 
+/** Remembers that an account has had the reward, so that a deleted one doesn't come back. */
+const keyOf = (accountId: string) =>
+  `morlavex.onboarding.starter-pack.${encodeURIComponent(accountId)}`;
+
 let handledFor: string | undefined;
 let retry: ReturnType<typeof setTimeout> | undefined;
 
@@ -85,13 +92,16 @@ export async function seedStarterPackBlueprint(accountId: string | undefined) {
   if (!accountId || handledFor === accountId) return;
   handledFor = accountId;
   try {
+    if (localStorage.getItem(keyOf(accountId))) return;
     const blueprints = await callShell('list-blueprints');
-    if (blueprints.some(({ name }) => name === NAME)) return;
-    const pack = await describeStarterPack();
-    // Another account may have signed in meanwhile.
-    if (handledFor !== accountId) return;
-    await callShell('create-blueprint', pack);
-    await fetchBlueprints();
+    if (!blueprints.some(({ name }) => name === NAME)) {
+      const pack = await describeStarterPack();
+      // Another account may have signed in meanwhile.
+      if (handledFor !== accountId) return;
+      await callShell('create-blueprint', pack);
+      await fetchBlueprints();
+    }
+    localStorage.setItem(keyOf(accountId), 'given');
   } catch (error) {
     console.warn('Starter Pack Blueprint will retry later:', error);
     if (handledFor !== accountId) return;
