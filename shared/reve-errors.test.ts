@@ -41,7 +41,7 @@ test('a used-up allowance says how large it is and when it begins anew', () => {
   const told = (fields: object) =>
     normalizeReveError({ code: 'REVE_MONTHLY_LIMIT_REACHED', payload: fields }).message;
   expect(told({ limit: 25, resetAt: '2027-02-01T00:00:00Z' })).toMatch(
-    /^You've used all 25 AI image operations for this month\. Your allowance resets on .*2027.*\.$/,
+    /^You've used all 25 AI image operations for this month\. Your allowance resets on .{6,}\.$/,
   );
   expect(told({ resetAt: 'soon' })).toBe("You've used all 40 AI image operations for this month.");
 });

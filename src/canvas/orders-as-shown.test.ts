@@ -54,7 +54,7 @@ const { requests } = vi.hoisted(() => {
 
 const REFUSAL = 'Nothing is made here.';
 const isOrder = (name: string) =>
-  /(?:image|video)-generation$|\/generate-(?:image|video)$/.test(name);
+  /(?:image|video)-generation$|\/generate-(?:image|video)(?:\?|$)/.test(name);
 
 /** The functions that receive the window's orders. None of them returns a result. */
 const SURROUNDINGS = {

@@ -28,6 +28,7 @@ test('versions, groups and long items are read as they are written', () => {
     { version: '1.11.0', date: 'soon', groups: [] },
   ]);
   expect(formatReleaseDate('soon')).toBe('soon');
-  expect(formatReleaseDate('2026-09-07')).toContain('7');
+  const day = new Date(2026, 8, 7).toLocaleDateString([], { day: 'numeric' });
+  expect(formatReleaseDate('2026-09-07')).toContain(day);
   expect(RELEASE_NOTES.length).toBeGreaterThan(0);
 });
