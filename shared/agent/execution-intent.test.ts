@@ -14,6 +14,8 @@ test.each([
   'Create a video node, connect the harbour photo, name it Harbour',
   "don't generate, just tidy up the clips",
   'cancel that and do not queue it again',
+  "Make a picture of a lighthouse, but don't generate it yet",
+  "I need a clip for the intro. Don't generate anything yet",
 ])('declines a generation, or wants nodes alone: %s', (message) => {
   expect(parseExecutionIntent(message)).toBe('setup_only');
 });
@@ -73,6 +75,7 @@ test.each([
   ['nodes and their clips', 'just create the nodes and get going with the clips'],
   ['one of all', "don't generate everything, only the selected one"],
   ['another kind', "don't generate images anymore, I want clips"],
+  ['another kind', "don't generate it, make a clip of the harbour"],
   ['nodes that are there', 'rename the nodes so that I can find them again'],
 ])('leaves it to the assistant, as for %s: %s', (_, message) => {
   expect(parseExecutionIntent(message)).toBe('open');

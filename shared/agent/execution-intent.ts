@@ -45,12 +45,16 @@ const DECLINES_GENERATION = [
   `\\bno\\s+(?:generat(?:e|ing|ion)|queue?ing|render(?:ing)?)\\b(?:${DECLINED}|${END})`,
   `\\bno\\s+queue\\s+${WHEN}`,
   /\bset\s?up\s+only\b/.source,
-].map((pattern) => new RegExp(pattern, 'i'));
+].map((pattern) => new RegExp(pattern, 'gi'));
 
 /** "Don't generate everything, only the selected one" still wants something generated. */
 const WANTS_SOME = new RegExp(
+  `\\b(?:only|just)\\s+(?:(?:the|an?|this|that|these|those)\\s+(?!(?:\\S+\\s+)?nodes?\\b)|\\d|${MEDIA}\\b)`,
+  'i',
+);
+/** So does "don't generate images anymore, I want clips". */
+const WANTS_MEDIA = new RegExp(
   [
-    `\\b(?:only|just)\\s+(?:(?:the|an?|this|that|these|those)\\s+(?!(?:\\S+\\s+)?nodes?\\b)|\\d|${MEDIA}\\b)`,
     `\\b(?:want|need)\\s+(?:an?\\s+)?${MEDIA}\\b`,
     `(?:^|[.;:!?\\n])\\s*an?\\s+${DESCRIBED}${MEDIA}\\b`,
   ].join('|'),
@@ -75,12 +79,15 @@ const VERSIONS = `${DESCRIBED}(?:versions?|variations?|takes?|options?)`;
 const ORDERED = `(?:\\s+${ADVERB})*(?:$|\\s+${VERSIONS}$|\\s+(?:${VERSIONS}\\s+of\\s+)?(?:${GENERATED})${NAME_ENDS})`;
 /** "Queue these for Anna", "run them past Tom" and "queue it behind the trailer" may order nothing. */
 const NO_OTHER_LINE = /(?!.*\b(?:for|to|by|past|through|on|at|as|behind|before)\b)/.source;
-const ORDERS_GENERATION = [
+const GENERATES = [
   `${LEAD_IN}(?:re-?)?(?:generate|render)(?:\\s+(?:me|us|only|just)\\b)?${ORDERED}`,
   `${LEAD_IN}(?:(?:re-?)?run|re-?try|queue|animate)${NO_OTHER_LINE}${ORDERED}`,
-  // "Make a very short film", but neither "make a plan for a film" nor "make a film poster".
-  `${LEAD_IN}(?:make|create|draw|give\\s+me)\\s+(?:me\\s+)?(?:an?|another)\\s+(?:${NO_PREPOSITION}\\S+\\s+)*${MEDIA}(?:$|\\s+(?:of|with|in|from)\\b)`,
 ].map((pattern) => new RegExp(pattern, 'i'));
+/** "Make a very short film", but neither "make a plan for a film" nor "make a film poster". */
+const MAKES_MEDIA = new RegExp(
+  `${LEAD_IN}(?:make|create|draw|give\\s+me)\\s+(?:me\\s+)?(?:an?|another)\\s+(?:${NO_PREPOSITION}\\S+\\s+)*${MEDIA}(?:$|\\s+(?:of|with|in|from)\\b)`,
+  'i',
+);
 
 const ASKS_FOR_NODES = new RegExp(
   `\\b(?:create|add|make|build|set\\s?up|place|put|prepare|insert)\\s+(?:in\\s+)?(?:an?|some|one|two|three|four|five|six|\\d+|new|empty)\\s+${DESCRIBED}nodes?\\b|\\b(?:only|just)\\s+(?:set\\s?up|create|build|add)\\s+(?:the\\s+)?nodes?\\b`,
@@ -102,11 +109,21 @@ const partsOf = (words: string) =>
 export function parseExecutionIntent(message: unknown): ExecutionIntent {
   const words = spokenWords(message);
   const parts = partsOf(words);
-  const isOrdered = parts.some((part) => ORDERS_GENERATION.some((pattern) => pattern.test(part)));
-  // "Don't generate the first one, generate the second one" does both.
-  if (DECLINES_GENERATION.some((pattern) => pattern.test(words))) {
-    return isOrdered || WANTS_SOME.test(words) ? 'open' : 'setup_only';
+  const isAny = (texts: readonly string[], patterns: readonly RegExp[]) =>
+    texts.some((text) => patterns.some((pattern) => pattern.test(text)));
+  const refusals = DECLINES_GENERATION.flatMap((pattern) => [...words.matchAll(pattern)]);
+  if (refusals.length > 0) {
+    const ends = refusals.map(({ 0: refusal, index }) => index + refusal.length);
+    // "Make a picture, but don't generate it yet" orders nothing, "don't generate it, make a clip" does.
+    const rest = words.slice(Math.max(...ends));
+    const isSomeWanted =
+      isAny(parts, GENERATES) ||
+      isAny([words], [WANTS_SOME]) ||
+      isAny(partsOf(rest), [MAKES_MEDIA]) ||
+      isAny([rest], [WANTS_MEDIA]);
+    return isSomeWanted ? 'open' : 'setup_only';
   }
+  const isOrdered = isAny(parts, [...GENERATES, MAKES_MEDIA]);
   if (isOrdered) return leavesDoubt(words) ? 'open' : 'generate';
   const others = parts.filter((part) => !ASKS_FOR_NODES.test(part));
   const isForNodesAlone =
