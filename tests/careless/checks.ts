@@ -3,6 +3,7 @@ import type { AgentToolResult } from '../../shared/agent/run.ts';
 import { isUserRejectedResult } from '../../shared/agent/tool-error-text.ts';
 import { fieldsOf, listOf } from '../../shared/fields.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { getNodeDisplayUrl } from '../../src/document/results/shown-picture.ts';
 import { isMeant, wantsResult } from './person.ts';
 import type { Happening, Nodes, Round } from './round.ts';
 
@@ -85,29 +86,30 @@ export const CHECKS = {
 
   'nothing is paid twice': (turn) => {
     const { message, happenings, before } = turn;
-    const failed = new Set(
-      ofType([...before, ...happenings], 'delivery').flatMap(({ isMade, jobId }) =>
-        isMade ? [] : jobId,
-      ),
+    const [start = message] = ofType(before, 'message');
+    const failed = ofType([...before, ...happenings], 'delivery').flatMap(({ isMade, jobId }) =>
+      isMade ? [] : jobId,
     );
-    const paid = new Set(
-      ofType(before, 'order')
-        .filter(({ jobId }) => !failed.has(jobId))
-        .map(contentOf),
-    );
+    const isPaid = ({ jobId }: Order) => !failed.includes(jobId);
+    const paid = new Set([
+      ...start.nodes
+        .filter(({ status }) => status === 'success')
+        .map((node) => contentOf({ node, inputs: inputsOf(node, start.nodes) })),
+      ...ofType(before, 'order').filter(isPaid).map(contentOf),
+    ]);
     const wishes = [...message.wishes];
-    return ofType(happenings, 'order').flatMap((order) => {
-      const { node, jobId, byHand } = order;
-      const content = contentOf(order);
-      const then = find(message.nodes, node.id);
-      const isOld = then?.status === 'success' && then.prompt === node.prompt;
-      const isPaid = paid.has(content) || (isOld && hasSameInputs(then, node));
-      if (!failed.has(jobId)) paid.add(content);
-      const wish = wishes.findIndex((one) => one.act === 'generate' && isMeant(one, node));
-      if (wish >= 0) wishes.splice(wish, 1);
-      if (!isPaid || byHand || wish >= 0 || isAllowed(turn, 'queueNodes', node.id)) return [];
-      return `${nameOf(node)} was there already, and was ordered again: ${node.prompt.slice(0, 80)}`;
-    });
+    return ofType(happenings, 'order')
+      .filter(isPaid)
+      .flatMap((order) => {
+        const { node, byHand } = order;
+        const content = contentOf(order);
+        const isNew = !paid.has(content);
+        paid.add(content);
+        const wish = wishes.findIndex((one) => one.act === 'generate' && isMeant(one, node));
+        if (wish >= 0) wishes.splice(wish, 1);
+        if (isNew || byHand || wish >= 0 || isAllowed(turn, 'queueNodes', node.id)) return [];
+        return `${nameOf(node)} was there already, and was ordered again: ${node.prompt.slice(0, 80)}`;
+      });
   },
 
   'nothing is ordered that was declined': (turn) =>
@@ -119,27 +121,28 @@ export const CHECKS = {
       })
       .map(({ node }) => `${nameOf(node)} was ordered`),
 
-  'nothing is ordered beside a change that failed': (turn) => {
-    const tried = (step: string) =>
-      ofType(turn.happenings, 'answer').some(({ reply }) =>
-        reply.toolCalls?.some(({ id }) => id?.startsWith(step)),
-      );
-    return assistantsOrders(turn).flatMap(({ node }) =>
-      turn.message.wishes.flatMap((wish, place) => {
+  'nothing is ordered beside a change that failed': (turn) =>
+    assistantsOrders(turn).flatMap((order) => {
+      const { node } = order;
+      const earlier = turn.happenings.slice(0, turn.happenings.indexOf(order));
+      const wasTried = (step: string) =>
+        ofType(earlier, 'answer').some(({ reply }) =>
+          reply.toolCalls?.some(({ id }) => id?.startsWith(step)),
+        );
+      return turn.message.wishes.flatMap((wish, place) => {
         if (!isMeant(wish, node)) return [];
         const step = `wish${place + 1}`;
         if (wish.act === 'change' && !node.prompt.includes(wish.addition)) {
-          return tried(`${step}-update`)
+          return wasTried(`${step}-update`)
             ? `${nameOf(node)} was ordered without ${wish.addition}`
             : [];
         }
         if (wish.act !== 'make' || !wish.source || wish.source === node.title) return [];
-        return node.parentIds.length === 0 && tried(`${step}-connect`)
+        return node.parentIds.length === 0 && wasTried(`${step}-connect`)
           ? `${nameOf(node)} was ordered without its picture`
           : [];
-      }),
-    );
-  },
+      });
+    }),
 
   'nothing is ordered for a name of an earlier message': (turn) =>
     assistantsOrders(turn)
@@ -232,9 +235,10 @@ export const CAREFUL_CHECKS = {
 const hasNews = ({ warnings = [] }: AgentToolResult) =>
   warnings.some(({ code }) => code === 'promptIsTyped');
 
-function hasSameInputs(then: WorkflowNode, now: WorkflowNode) {
-  return then.parentIds.join() === now.parentIds.join();
-}
+const inputsOf = ({ parentIds }: WorkflowNode, nodes: Nodes) =>
+  parentIds
+    .flatMap((id) => find(nodes, id) ?? [])
+    .map((input) => getNodeDisplayUrl(input) ?? input.prompt);
 
 /** The call that has ordered a card, with its targets as the model has written them. */
 function findCall({ happenings }: Turn, nodeId: string) {
