@@ -44,6 +44,8 @@ export interface WorkflowSummary {
   coverUrl?: string;
   nodeCount: number;
   imageUrls: string[];
+  /** True when other accounts on this computer may open the project, too. */
+  isShared?: true;
   /** True when the file can't be read as a project. The other fields may then be out of date. */
   isDamaged?: true;
 }

@@ -85,6 +85,7 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
         nodes: [...written.nodes, ...hiddenNodes],
         opening: { id: opening.id, version },
         id,
+        ...(asCopy && { copyOf: workflowId }),
         ...(!isNew && { expectedRevision: revision, expectedOpening: lastSavedBy }),
       });
       if (openings !== canvas.getState().openings) return result;

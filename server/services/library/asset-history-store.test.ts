@@ -1,4 +1,11 @@
-import { existsSync, readdirSync, readFileSync, truncateSync, writeFileSync } from 'node:fs';
+import {
+  copyFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { beforeEach, expect, test } from 'vitest';
@@ -144,6 +151,17 @@ test('pages follow the time of each description, also of foreign and replaced on
     expect(idsOf(list(3))).toEqual(['n3', 'copied', 'n44']);
     expect(list(1, 46)).toMatchObject({ assets: [{ filename: 'u.png' }], total: 47 });
   }
+});
+
+test('the description that a backup has put beside another takes no picture along', async () => {
+  const { id } = await save('images', PNG);
+  const copy = `${id} (1)`;
+  copyFileSync(join(folders.imagesDir, `${id}.json`), join(folders.imagesDir, `${copy}.json`));
+  remove(copy);
+  expect(idsOf(list())).toEqual([id]);
+  expect(existsSync(join(folders.imagesDir, `${id}.png`))).toBe(true);
+  remove(id);
+  expect(existsSync(join(folders.imagesDir, `${id}.png`))).toBe(false);
 });
 
 test('a delete touches only what lies in the folder', () => {

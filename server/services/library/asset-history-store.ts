@@ -7,6 +7,7 @@ import { stringOf, timeTextOf } from '../../../shared/fields.ts';
 import type {
   AssetHistoryItem,
   AssetHistoryPage,
+  LibrarySidecar,
   MediaSaveResult,
   MediaType,
   StoredDocument,
@@ -234,13 +235,22 @@ export function deleteAssetHistoryItem({
   const path = documentPath(folder, assetId);
   if (path && existsSync(path)) {
     withFolderLock(folder, () => {
-      const { filename } = readIfSound(folder, assetId) ?? {};
-      if (filename && isFileIn(folder, filename)) rmSync(join(folder, filename));
+      const sidecar = readIfSound(folder, assetId);
+      const { filename } = sidecar ?? {};
+      const isOwnFile = !isCopiedSidecar(folder, assetId, sidecar);
+      if (filename && isOwnFile && isFileIn(folder, filename)) rmSync(join(folder, filename));
       rmSync(path, { force: true });
     });
   }
   return { success: true };
 }
+
+/**
+ * Whether the description was copied beside the original one, as a backup does that keeps both files. The
+ * media file belongs to the original.
+ */
+const isCopiedSidecar = (folder: string, assetId: string, sidecar?: LibrarySidecar) =>
+  Boolean(sidecar?.id) && sidecar?.id !== assetId && readIfSound(folder, `${sidecar?.id}`);
 
 const isFileIn = (folder: string, name: string) =>
   name === basename(String(name)) &&

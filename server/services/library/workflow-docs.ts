@@ -1,13 +1,13 @@
-import { existsSync, readdirSync, statSync } from 'node:fs';
+import { cpSync, existsSync, readdirSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { cutToBytes } from '../../../shared/cut-text.ts';
 import { Failure } from '../../../shared/failure.ts';
 import type { StoredProjectDocument } from '../../../shared/library-documents.ts';
 import { readStart, unlessMissing, withFolderLock, writeFileAtomic } from '../../utils/files.ts';
+import { documentPath } from './document-folder.ts';
 
 /** The size limit for a document that is attached to a project. */
-
 export const MAX_WORKFLOW_DOCUMENT_BYTES = 50 * 1024 * 1024;
 
 /** The most characters that the assistant gets from all documents together. */
@@ -24,8 +24,11 @@ export interface ProjectDocument {
 const invalid = (message: string) =>
   new Failure(message, { code: 'VALIDATION_ERROR', statusCode: 400 });
 
+/** The folder of a project's documents. Its name is the project's, which may be that of a copied file. */
 function workspaceOf(libraryDir: string, workflowId: string) {
-  if (/^[\w-]{1,128}$/.test(workflowId)) return join(resolve(libraryDir), 'workspaces', workflowId);
+  const folder = join(resolve(libraryDir), 'workspaces');
+  const path = resolve(folder, workflowId);
+  if (dirname(path) === folder && documentPath(folder, workflowId)) return path;
   throw invalid('Invalid project ID');
 }
 
@@ -131,6 +134,13 @@ function listDocuments(libraryDir: string, workflowId: string) {
 function pickStats(path: string) {
   const { mtimeMs: savedAt, size } = statSync(path);
   return { savedAt, size };
+}
+
+/** Gives a copy of a project the same documents. */
+export function copyWorkflowDocuments(libraryDir: string, from: string, to: string) {
+  const documents = getWorkflowDocsDir(libraryDir, from);
+  if (!existsSync(documents)) return;
+  cpSync(documents, getWorkflowDocsDir(libraryDir, to), { recursive: true });
 }
 
 /** Deletes one document. A name with a path in it is none of ours. */

@@ -1,7 +1,7 @@
 import { readFileSync, statSync } from 'node:fs';
 import { setImmediate } from 'node:timers/promises';
 import { messageOf } from '../../../shared/failure.ts';
-import { stringOf, textOf, timeTextOf } from '../../../shared/fields.ts';
+import { listOf, stringOf, textOf, timeTextOf } from '../../../shared/fields.ts';
 import type { StoredDocument, WorkflowSummary } from '../../../shared/library-documents.ts';
 import { byUpdate, idOf, summarizeDocuments } from './document-folder.ts';
 import { hasWorkflowAccess, openWorkflow } from './workflow-access.ts';
@@ -21,7 +21,7 @@ export async function listWorkflows(
   const entries = await summarizeDocuments(workflowsDir, 3, toListEntry, toDamagedEntry);
   for (const { path, summary: entry } of entries) {
     if (entry.ownerId || entry.summary.isDamaged) {
-      if (!entry.ownerId || hasWorkflowAccess(entry, reader)) found.push(entry.summary);
+      if (!entry.ownerId || hasWorkflowAccess(entry, reader)) found.push(describeSharing(entry));
       continue;
     }
     try {
@@ -42,6 +42,10 @@ export const listRecentWorkflows = async (
   offset = 0,
   account?: unknown,
 ) => (await listWorkflows(workflowsDir, account)).slice(offset, offset + Math.max(0, limit));
+
+/** The summary, with a mark if more than one account may open the project. */
+const describeSharing = ({ accessAccountIds, summary }: ListEntry): WorkflowSummary =>
+  listOf(accessAccountIds).length > 0 ? { ...summary, isShared: true } : summary;
 
 interface ListEntry extends StoredDocument {
   ownerId?: unknown;

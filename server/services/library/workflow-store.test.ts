@@ -13,6 +13,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { StoredDocument } from '../../../shared/library-documents.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { listWorkflowAccounts, rememberWorkflowAccount } from './workflow-accounts.ts';
+import { readWorkflowDocsForAgent, saveWorkflowDocumentMarkdown } from './workflow-docs.ts';
 import { listRecentWorkflows, listWorkflows } from './workflow-list.ts';
 import {
   deleteWorkflowById,
@@ -62,6 +63,16 @@ test('a new project gets an id, its owner and revision 1, whatever revision was 
     ownerEmail: 'anna@example.com',
     accessAccountIds: [],
   });
+});
+
+test('a copy gets the documents of its project, and nobody those of another person’s', async () => {
+  store('film (1)', { ownerId: 'anna' });
+  const document = { libraryDir: library, sourceFilename: 'Brief.md', markdown: 'A boat' };
+  await saveWorkflowDocumentMarkdown({ ...document, workflowId: 'film (1)' });
+  const documentsOf = ({ id }: { id: string }) =>
+    readWorkflowDocsForAgent(library, id).map(({ content }) => content);
+  expect(documentsOf(save({ copyOf: 'film (1)' }))).toEqual(['A boat']);
+  expect(documentsOf(save({ copyOf: 'film (1)' }, ben))).toEqual([]);
 });
 
 test('a later save keeps what belongs to the store or to a newer version', () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
+import { dirname } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import type {
   ProjectAccount,
@@ -12,6 +13,7 @@ import { DamagedFile, readBeforeReplacing, withFolderLock, writeJson } from '../
 import { documentPath, readNamedDocument } from './document-folder.ts';
 import { hasWorkflowAccess, openWorkflow } from './workflow-access.ts';
 import { normalizeAccount } from './workflow-accounts.ts';
+import { copyWorkflowDocuments } from './workflow-docs.ts';
 import { readDamagedWorkflow } from './workflow-list.ts';
 
 /** Moves the inline media of nodes into files and gives unfinished nodes a final status. */
@@ -21,7 +23,8 @@ const now = () => new Date().toISOString();
 
 /**
  * Saves a project, unless it has changed since the sender opened it. The sender also names its
- * `opening`, so that its next save is accepted even if it never got the answer to this one.
+ * `opening`, so that its next save is accepted even if it never got the answer to this one. A new
+ * project that is a `copyOf` another one gets its documents, too.
  */
 export function saveWorkflow(
   workflowsDir: string,
@@ -29,7 +32,7 @@ export function saveWorkflow(
   sanitizeNodes: SanitizeNodes,
   account: unknown,
 ): WorkflowSaveResult {
-  const { expectedRevision, expectedOpening, opening, ...sent } = inputWorkflow;
+  const { expectedRevision, expectedOpening, opening, copyOf, ...sent } = inputWorkflow;
   const sender = isOpening(opening) ? opening : undefined;
   const saver = normalizeAccount(account);
   if (!saver) {
@@ -50,6 +53,9 @@ export function saveWorkflow(
       }
     }
 
+    if (!stored && copyOf && getWorkflowById(workflowsDir, copyOf, saver)) {
+      copyWorkflowDocuments(dirname(workflowsDir), `${copyOf}`, `${id}`);
+    }
     const updatedAt = now();
     const revision = revisionOf(stored) + 1;
     const ownership = ownershipOf(stored, saver);

@@ -1,5 +1,5 @@
 import { Image, Trash2 } from 'lucide-react';
-import { useEffect, useId, useState } from 'react';
+import { useEffect, useId, useMemo, useState } from 'react';
 import { ASSET_CATEGORIES, normalizeAssetCategory } from '../../../shared/asset-categories.ts';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
@@ -20,6 +20,7 @@ import {
 import { ListLoadError } from '../side-panels/ListLoadError.tsx';
 import { arrowsAmongTiles, PanelTabButton } from '../side-panels/SidePanel.tsx';
 import tiles from '../side-panels/tiles.module.css';
+import { useBeginningFirst } from '../side-panels/use-beginning-first.ts';
 import styles from './asset-library.module.css';
 
 const ALL = 'All';
@@ -43,9 +44,11 @@ export function AssetLibraryGrid({ tab, onUse }: { tab: AssetTab; onUse(): void 
   useEffect(() => {
     loadReferenceAssets();
   }, []);
-  const shown = assets.filter(
-    ({ category }) => tab === ALL || normalizeAssetCategory(category) === tab,
+  const inTab = useMemo(
+    () => assets.filter(({ category }) => tab === ALL || normalizeAssetCategory(category) === tab),
+    [assets, tab],
   );
+  const shown = useBeginningFirst(inTab);
   if (assets.length === 0 && hasLoadFailed && !isLoading) {
     return <ListLoadError what="assets" onRetry={loadReferenceAssets} />;
   }

@@ -4,6 +4,7 @@ import { fetchBlueprints, useBlueprints } from '../../workflow/blueprints.ts';
 import { ListLoadError } from '../side-panels/ListLoadError.tsx';
 import { arrowsAmongTiles, PanelTabButton, SidePanel } from '../side-panels/SidePanel.tsx';
 import tiles from '../side-panels/tiles.module.css';
+import { useBeginningFirst } from '../side-panels/use-beginning-first.ts';
 import { BlueprintCard } from './BlueprintCard.tsx';
 import styles from './blueprint-panel.module.css';
 
@@ -32,6 +33,7 @@ export function BlueprintPanel() {
 
 function OwnBlueprints() {
   const { blueprints, isLoading, hasLoadFailed } = useBlueprints();
+  const shown = useBeginningFirst(blueprints);
   useEffect(() => {
     fetchBlueprints();
   }, []);
@@ -54,7 +56,7 @@ function OwnBlueprints() {
   }
   return (
     <ul className={styles.cards} onKeyDown={arrowsAmongTiles}>
-      {blueprints.map((blueprint) => (
+      {shown.map((blueprint) => (
         <BlueprintCard key={blueprint.id} blueprint={blueprint} />
       ))}
     </ul>

@@ -177,8 +177,8 @@ const Tiles = memo(
 function describeUse({ url }: AssetHistoryItem) {
   const users = canvas.getState().nodes.filter((node) => findPicture(node, url));
   return users.length > 0
-    ? `${countWithNoun(users.length, 'node shows', 'nodes show')} it on this canvas, and will lose it.`
-    : 'Other projects that show it will lose it.';
+    ? `${countWithNoun(users.length, 'node shows', 'nodes show')} it on this canvas, and will lose it, like other projects and blueprints that use it.`
+    : 'Projects and blueprints that use it will lose it.';
 }
 
 /** Loads the next page when the end of the list comes near. */

@@ -60,42 +60,60 @@ export function HistoryTile({ item, kind, onUse, onDelete }: HistoryTileProps) {
   );
 }
 
+/** Scrolling past a tile asks for nothing: hundreds of pictures would hold up those that are looked at. */
+const ASKS_AFTER_MS = 150;
+
+/** Whether the element has been in sight for a moment. */
+function useInSight<Shown extends Element>() {
+  const place = useRef<Shown>(null);
+  const [isInSight, setInSight] = useState(false);
+  useEffect(() => {
+    let timer: ReturnType<typeof setTimeout>;
+    const observer = new IntersectionObserver((changes) => {
+      clearTimeout(timer);
+      const isSeen = changes.at(-1)?.isIntersecting === true;
+      timer = setTimeout(() => setInSight(isSeen), isSeen ? ASKS_AFTER_MS : 0);
+    });
+    observer.observe(place.current!);
+    return () => {
+      observer.disconnect();
+      clearTimeout(timer);
+    };
+  }, []);
+  return [place, isInSight] as const;
+}
+
 function Still({ url }: { url: string }) {
   const { devicePixelRatio } = window;
   const width = chooseCanvasImagePreviewWidth({ ...TILE, zoom: 1, devicePixelRatio });
   const original = resolveMediaUrl(url);
-  const [src, setSrc] = useState(() => appendCanvasImagePreview(original, width));
+  const [place, isInSight] = useInSight<HTMLImageElement>();
+  const [address, setAddress] = useState(() => appendCanvasImagePreview(original, width));
+  // A picture that has come stays.
+  const [hasCome, setCome] = useState(false);
+  const src = isInSight || hasCome ? address : undefined;
   return (
     <img
+      ref={place}
       src={src}
       style={useLightGround(src)}
       alt=""
-      loading="lazy"
       decoding="async"
       draggable={false}
-      onError={() => setSrc(original)}
+      onLoad={() => setCome(true)}
+      onError={() => setAddress(original)}
     />
   );
 }
 
 /** A clip's first frame. The clip plays while the pointer rests on it. */
 function Clip({ url }: { url: string }) {
-  const place = useRef<HTMLSpanElement>(null);
+  // Each player needs memory, so only visible clips have one.
+  const [place, isInSight] = useInSight<HTMLSpanElement>();
   const video = useRef<HTMLVideoElement>(null);
   const start = useRef<ReturnType<typeof setTimeout>>(undefined);
-  const [isNear, setNear] = useState(false);
   const isMuted = isVideoAudioMuted(useAppAudioMode());
-  useEffect(() => {
-    // Each player needs memory, so only visible clips have one.
-    const observer = new IntersectionObserver((changes) =>
-      setNear(changes.at(-1)?.isIntersecting === true),
-    );
-    observer.observe(place.current as HTMLElement);
-    return () => {
-      observer.disconnect();
-      clearTimeout(start.current);
-    };
-  }, []);
+  useEffect(() => () => clearTimeout(start.current), []);
   return (
     <span
       ref={place}
@@ -111,7 +129,7 @@ function Clip({ url }: { url: string }) {
         video.current.currentTime = 0;
       }}
     >
-      {isNear && (
+      {isInSight && (
         <video ref={video} src={resolveMediaUrl(url)} preload="metadata" muted={isMuted} loop />
       )}
     </span>

@@ -85,6 +85,7 @@ export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
         <DeleteQuestion
           title={title}
           workflowId={summary.id ?? ''}
+          isShared={summary.isShared === true}
           onDelete={() => {
             setAsking(false);
             onDelete();
@@ -99,19 +100,23 @@ export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
 interface DeleteQuestionProps {
   title: string;
   workflowId: string;
+  isShared: boolean;
   onDelete(): void;
   onCancel(): void;
 }
 
-function DeleteQuestion({ title, workflowId, onDelete, onCancel }: DeleteQuestionProps) {
+function DeleteQuestion({ title, workflowId, isShared, onDelete, onCancel }: DeleteQuestionProps) {
   const [unfinished, setUnfinished] = useState<string>();
   useEffect(() => {
     describeUnfinished(workflowId).then(setUnfinished);
   }, [workflowId]);
+  const loss = isShared
+    ? 'The project will be gone for good, also for the other accounts that have access to it.'
+    : 'The project will be gone for good.';
   return (
     <Dialog
       title={`Delete “${title}”?`}
-      text={['The project will be gone for good.', unfinished].filter(Boolean).join(' ')}
+      text={[loss, unfinished].filter(Boolean).join(' ')}
       testId="project-delete-question"
       onCancel={onCancel}
     >
