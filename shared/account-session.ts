@@ -1,3 +1,6 @@
+import { Failure } from './failure.ts';
+import { isObject, textOf } from './fields.ts';
+
 /** The purposes for which the account service issues separate keys. */
 export type ManagedScope = 'chat' | 'media' | 'reve';
 
@@ -9,6 +12,23 @@ export interface AccountSession {
   onboarding?: unknown;
   [field: string]: unknown;
 }
+
+/**
+ * The answer to a sign-in. Throws when it names no account: networks and proxies answer with pages and objects
+ * of their own, also with status 200.
+ */
+export function requireAccount<Session extends AccountSession>(answer: unknown): Session {
+  if (isObject(answer) && isObject(answer.user) && textOf(answer.user.firebaseUid)) {
+    return answer as Session;
+  }
+  throw unreadableAnswer();
+}
+
+export const unreadableAnswer = () =>
+  new Failure('The account service gave no readable answer', {
+    code: 'NETWORK_ERROR',
+    statusCode: 502,
+  });
 
 export interface AccountUser {
   /** The user's id at the sign-in service. */

@@ -268,7 +268,6 @@ test('the window does all of it by messages', async () => {
   const request = createMessageRegistry({
     handlers: createKeyHandlers(createBackendCalls(address)),
     telemetry: createMessageTelemetry(),
-    onAuthRejected: () => {},
   });
   const fal = { providerId: 'fal', keys: { FAL_API_KEY: KEY } };
   const disconnected = expect.objectContaining({ connected: false });

@@ -100,6 +100,21 @@ test('whoever was here before waits at one screen, which does not go and come ag
   expect(await window.evaluate('screens.size')).toBe(1);
 });
 
+test('a busy sign-in service signs nobody out', async () => {
+  const exchanges = async () =>
+    (await received()).filter(({ route }) => route === 'POST /auth/firebase/session').length;
+  const before = await exchanges();
+  const route = 'POST /identitytoolkit.googleapis.com/v1/accounts:lookup';
+  await fetch(`${profile.cloud.url}/sandbox/faults`, {
+    method: 'POST',
+    body: JSON.stringify({ route, status: 429, message: 'RESOURCE_EXHAUSTED' }),
+  });
+  await application.window.reload();
+  await expect.poll(exchanges).toBeGreaterThan(before);
+  await application.window.getByTestId('canvas').waitFor();
+  expect((await received()).findLast((one) => one.route === route)?.status).toBe(429);
+});
+
 test('killed processes come back or leave nothing behind', async () => {
   await isReady();
   const [first] = backendsOf(application);
@@ -167,11 +182,14 @@ test('whoever starts it again while it still writes gets a window', async () => 
   await waitForBrowsersToEnd(profile);
 });
 
-async function isUnanswered(wanted: string) {
+/** The requests that the cloud has received so far. */
+async function received() {
   const answer = await fetch(`${profile.cloud.url}/sandbox/requests`);
-  const requests = (await answer.json()) as { route: string; status: number }[];
-  return requests.some(({ route, status }) => route === wanted && status === 0);
+  return (await answer.json()) as { route: string; status: number }[];
 }
+
+const isUnanswered = async (wanted: string) =>
+  (await received()).some(({ route, status }) => route === wanted && status === 0);
 
 const backendsOf = ({ process: { pid } }: Application) =>
   childrenOf(pid)

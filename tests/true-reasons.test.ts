@@ -95,7 +95,6 @@ async function openLibrary() {
       ...createLinkImportIpcHandlers(folders, { pushToPage: async () => ({ isDelivered: true }) }),
     },
     telemetry: { recordIpcInvocation() {} },
-    onAuthRejected() {},
   });
   const invoke = async (name: string, payload: string) =>
     JSON.stringify(await request(name, JSON.parse(payload)));

@@ -183,7 +183,12 @@ test('whoever’s session ends by itself finds the last words again, and nobody 
   const { cloud } = running.profile;
   for (const fault of [
     { route: 'POST /auth/firebase/session', status: 401 },
-    { route: 'POST /securetoken.googleapis.com/v1/token', status: 400, message: 'TOKEN_EXPIRED' },
+    {
+      route: 'POST /securetoken.googleapis.com/v1/token',
+      status: 400,
+      message: 'TOKEN_EXPIRED',
+      times: 2,
+    },
   ]) {
     await fetch(`${cloud.url}/sandbox/faults`, { method: 'POST', body: JSON.stringify(fault) });
   }

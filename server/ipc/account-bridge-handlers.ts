@@ -1,4 +1,9 @@
-import type { AccountSession, AccountUser } from '../../shared/account-session.ts';
+import {
+  type AccountSession,
+  type AccountUser,
+  requireAccount,
+  unreadableAnswer,
+} from '../../shared/account-session.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import { isObject } from '../../shared/fields.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
@@ -116,7 +121,7 @@ export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks) {
         { idToken: signedIn.idToken },
         { signal: AbortSignal.timeout(EXCHANGE_TIMEOUT_MS) },
       );
-      const session: KeyedAccountSession = requireObject(
+      const session = requireAccount<KeyedAccountSession>(
         await forCurrentAccount(answer, generation),
       );
       await callbacks.onAuthenticatedAccount?.(session.user);
@@ -188,10 +193,7 @@ const invalid = (message: string) =>
 /** Requires an object as the answer. Sign-in pages of public networks answer with status 200 as well. */
 function requireObject(answer: unknown) {
   if (isObject(answer)) return answer;
-  throw new Failure('The account service gave no readable answer', {
-    code: 'NETWORK_ERROR',
-    statusCode: 502,
-  });
+  throw unreadableAnswer();
 }
 
 function withoutCredentials({ managedProvider, ...session }: KeyedAccountSession): AccountSession {

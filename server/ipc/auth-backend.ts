@@ -1,6 +1,6 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
 import { isObject } from '../../shared/fields.ts';
-import { accountRefusal } from '../../shared/services/account-refusal.ts';
+import { accountRefusal, isRefusedOnTheWay } from '../../shared/services/account-refusal.ts';
 import { parseJsonOrText, responseErrorMessage } from '../../shared/services/http.ts';
 import { cloudBaseUrl } from '../utils/cloud-base-url.ts';
 
@@ -22,8 +22,12 @@ export async function callAuthBackend(
       statusCode: 500,
     });
   }
-  const { response, body } = await exchange(baseUrl + path, request);
+  const target = baseUrl + path;
+  const { response, body } = await exchange(target, request);
   if (response.ok) return body;
+  if (isRefusedOnTheWay(response.status, body)) {
+    throw unreachable(target, new Error(`HTTP ${response.status}`));
+  }
   throw new Failure(accountRefusal(response.status, responseErrorMessage(body, '')), {
     statusCode: response.status,
     ...(isObject(body) && { payload: body }),
@@ -37,10 +41,13 @@ async function exchange(target: string, request: RequestInit) {
   } catch (cause) {
     // The service was reached, but answered with broken JSON.
     if (cause instanceof SyntaxError) throw cause;
-    throw new Failure(`Failed to reach auth backend at ${target}: ${messageOf(cause)}`, {
-      code: 'NETWORK_ERROR',
-      statusCode: 502,
-      cause,
-    });
+    throw unreachable(target, cause);
   }
 }
+
+const unreachable = (target: string, cause: unknown) =>
+  new Failure(`Failed to reach auth backend at ${target}: ${messageOf(cause)}`, {
+    code: 'NETWORK_ERROR',
+    statusCode: 502,
+    cause,
+  });

@@ -16,7 +16,6 @@ beforeEach(() => {
 const request = createMessageRegistry({
   handlers: createLibraryAssetIpcHandlers(mediaFoldersOf(library)),
   telemetry: { recordIpcInvocation: () => {} },
-  onAuthRejected: () => {},
 });
 
 test('the page saves, lists and deletes media', async () => {

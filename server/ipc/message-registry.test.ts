@@ -10,9 +10,8 @@ beforeEach(() => {
 
 function registryWith(handlers: Partial<Handlers>) {
   const telemetry = createMessageTelemetry();
-  const onAuthRejected = vi.fn();
-  const request = createMessageRegistry({ handlers, telemetry, onAuthRejected });
-  return { request, onAuthRejected, timings: () => telemetry.snapshot().channels };
+  const request = createMessageRegistry({ handlers, telemetry });
+  return { request, timings: () => telemetry.snapshot().channels };
 }
 
 const fails = (thrown: unknown) => () => {
@@ -96,26 +95,19 @@ test.each([
 });
 
 test.each([
-  [{ idToken: 'token' }, 401, 'INTERNAL_ERROR', 1],
-  [{ idToken: 'token' }, 403, 'INTERNAL_ERROR', 1],
-  [{ idToken: 'token' }, 500, 'INTERNAL_ERROR', 0],
-  [{}, 400, 'VALIDATION_ERROR', 0],
-])(
-  'a sign-in with %j and status %i is answered as data',
-  async (payload, statusCode, code, ends) => {
-    const handlers = {
-      'sign-in-exchange': fails(new Failure('No', { statusCode })),
-      'account-status': fails(new Failure('No', { statusCode })),
-    };
-    const { request, onAuthRejected, timings } = registryWith(handlers);
-    onAuthRejected.mockRejectedValue(new Error('The file is locked'));
-    for (const name of Object.keys(handlers)) {
-      expect(await request(name, payload)).toEqual({
-        ok: true,
-        value: { __authError: { message: expect.any(String), code, statusCode } },
-      });
-      expect(timings()[name]).toMatchObject({ count: 1, failures: 1 });
-    }
-    expect(onAuthRejected).toHaveBeenCalledTimes(2 * ends);
-  },
-);
+  [{ idToken: 'token' }, 401, 'INTERNAL_ERROR'],
+  [{}, 400, 'VALIDATION_ERROR'],
+])('a sign-in with %j and status %i is answered as data', async (payload, statusCode, code) => {
+  const handlers = {
+    'sign-in-exchange': fails(new Failure('No', { statusCode })),
+    'account-status': fails(new Failure('No', { statusCode })),
+  };
+  const { request, timings } = registryWith(handlers);
+  for (const name of Object.keys(handlers)) {
+    expect(await request(name, payload)).toEqual({
+      ok: true,
+      value: { __authError: { message: expect.any(String), code, statusCode } },
+    });
+    expect(timings()[name]).toMatchObject({ count: 1, failures: 1 });
+  }
+});

@@ -1,4 +1,4 @@
-import type { AuthErrorAnswer, Envelope, IpcErrorRecord } from '../../shared/envelope.ts';
+import type { AuthErrorAnswer, Envelope } from '../../shared/envelope.ts';
 import { Failure } from '../../shared/failure.ts';
 import { type Handlers, validateIpcPayload } from '../../shared/ipc-contracts.ts';
 import { normalizeIpcError } from './ipc-errors.ts';
@@ -7,8 +7,6 @@ import type { MessageTelemetry } from './message-telemetry.ts';
 interface Dependencies {
   handlers: Partial<Handlers>;
   telemetry: Pick<MessageTelemetry, 'recordIpcInvocation'>;
-  /** Called when the account service no longer accepts the signed-in account. */
-  onAuthRejected: () => void | Promise<void>;
 }
 
 type Handler = (payload: unknown) => unknown;
@@ -20,7 +18,7 @@ type Handler = (payload: unknown) => unknown;
 const signInRequests = new Set(['sign-in-exchange', 'account-status']);
 
 /** Creates the function that passes each request to its handler and puts the result into an envelope. */
-export function createMessageRegistry({ handlers, telemetry, onAuthRejected }: Dependencies) {
+export function createMessageRegistry({ handlers, telemetry }: Dependencies) {
   const known = new Map(Object.entries(handlers) as [string, Handler][]);
 
   async function answer(name: string, payload: unknown) {
@@ -37,17 +35,6 @@ export function createMessageRegistry({ handlers, telemetry, onAuthRejected }: D
     }
   }
 
-  async function signInFailure({ message, code, statusCode }: IpcErrorRecord) {
-    if (statusCode === 401 || statusCode === 403) {
-      try {
-        await onAuthRejected();
-      } catch (error) {
-        console.error('[Auth] The rejected account could not be forgotten:', error);
-      }
-    }
-    return { __authError: { message, code, statusCode } } satisfies AuthErrorAnswer;
-  }
-
   return async function request(name: string, payload?: unknown): Promise<Envelope<unknown>> {
     try {
       return { ok: true, value: await answer(name, payload) };
@@ -57,7 +44,9 @@ export function createMessageRegistry({ handlers, telemetry, onAuthRejected }: D
       // The record has a message for people, which may not name the cause.
       if (!(thrown instanceof Failure)) console.error(thrown);
       if (!signInRequests.has(name)) return record;
-      return { ok: true, value: await signInFailure(record) };
+      const { message, code, statusCode } = record;
+      const value: AuthErrorAnswer = { __authError: { message, code, statusCode } };
+      return { ok: true, value };
     }
   };
 }

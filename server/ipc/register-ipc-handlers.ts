@@ -102,11 +102,7 @@ export function registerIpcHandlers({
     outsideAgentHandlers,
     createDesktopHandlers({ shell, mediaSources: createMediaSources(libraryDir) }),
   );
-  return createMessageRegistry({
-    handlers,
-    telemetry,
-    onAuthRejected: account.onClearAuthenticatedAccount,
-  });
+  return createMessageRegistry({ handlers, telemetry });
 }
 
 function developmentAccount() {

@@ -27,7 +27,6 @@ beforeEach(() => {
       getActiveAccount: () => active,
     }),
     telemetry: createMessageTelemetry(),
-    onAuthRejected() {},
   });
   vi.spyOn(console, 'warn').mockReturnValue();
   vi.spyOn(console, 'error').mockReturnValue();

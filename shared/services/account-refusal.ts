@@ -1,4 +1,12 @@
+import { isObject } from '../fields.ts';
 import { unlessPage } from './http.ts';
+
+/**
+ * Whether somebody on the way has refused the request, such as a company's proxy, and not the account service,
+ * which always says why in JSON. It must not end anybody's session.
+ */
+export const isRefusedOnTheWay = (status: number, body: unknown) =>
+  (status === 401 || status === 403) && !isObject(body);
 
 /** The sentence for people when the account service refuses a request. */
 export function accountRefusal(status: number, reason = '') {

@@ -1,8 +1,12 @@
-import type { AccountSession, ManagedScope } from '../../shared/account-session.ts';
+import {
+  type AccountSession,
+  type ManagedScope,
+  requireAccount,
+} from '../../shared/account-session.ts';
 import { Failure } from '../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, filledTextOf } from '../../shared/fields.ts';
 import type { Payload } from '../../shared/ipc-contracts.ts';
-import { accountRefusal } from '../../shared/services/account-refusal.ts';
+import { accountRefusal, isRefusedOnTheWay } from '../../shared/services/account-refusal.ts';
 import { voiceFileName } from '../../shared/voice-file-name.ts';
 import { forgetManagedSession, prepareManagedSession } from '../backend/browser/managed-session.ts';
 import { blobToDataUrl } from '../backend/data-url.ts';
@@ -131,10 +135,12 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
       throw unreachable(cause);
     });
     const body = asObject(await response.json().catch(() => undefined));
-    // A network's own sign-in page also answers with status 200.
-    if (response.ok && !body) throw unreachable(new Failure('The answer is not readable'));
-    if (response.ok) return body as AccountSession & Fields;
     const { status: statusCode } = response;
+    // A network's own sign-in page also answers with status 200.
+    if ((response.ok && !body) || isRefusedOnTheWay(statusCode, body)) {
+      throw unreachable(new Failure('The answer is not readable'));
+    }
+    if (response.ok) return body as AccountSession & Fields;
     throw new Failure(accountRefusal(statusCode, filledTextOf(body?.error) ?? fallback), {
       statusCode,
     });
@@ -142,9 +148,8 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
 
   return {
     isConfigured: () => baseUrl !== '',
-    exchangeFirebaseToken(idToken) {
-      forgetManagedSession();
-      return send(
+    exchangeFirebaseToken: (idToken) =>
+      send(
         '/auth/firebase/session?includeUsage=false',
         idToken,
         'Failed to exchange Firebase token',
@@ -153,8 +158,9 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
           headers: { ...JSON_BODY, ...timeZoneHeader() },
           body: JSON.stringify({ idToken }),
         },
-      ).then(prepareManagedSession());
-    },
+      )
+        .then(requireAccount)
+        .then(prepareManagedSession()),
     getEntitlement: (idToken) => send('/me/entitlement', idToken, 'Failed to load account usage'),
     ensureManagedProvider: (idToken, repairScope) =>
       send('/managed/provider/session', idToken, 'Failed to prepare managed provider', {

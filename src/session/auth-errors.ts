@@ -13,6 +13,8 @@ const REJECTED_ACCOUNT = new Set([
   'auth/user-disabled',
   'auth/user-token-expired',
   'auth/invalid-user-token',
+  'auth/invalid-refresh-token',
+  'auth/project-number-mismatch',
   'auth/user-not-found',
 ]);
 

@@ -14,6 +14,7 @@ import {
   type User,
 } from '@firebase/auth';
 import type { SignInSettings } from '../../shared/page-bridge.ts';
+import { surviveBadAnswers } from './patient-sign-in.ts';
 
 export type SignInUser = Pick<User, 'uid' | 'email' | 'displayName' | 'photoURL'> & {
   readonly metadata: { readonly creationTime?: string };
@@ -49,6 +50,7 @@ const isSignInConfigured = (settings: SignInSettings) =>
 
 export function connectHostedSignIn(settings: SignInSettings): HostedSignIn | undefined {
   if (!isSignInConfigured(settings)) return undefined;
+  surviveBadAnswers();
   const { serviceUrl, ...project } = settings;
   const app = getApps()[0] ?? initializeApp(project);
   // `getAuth` would also load the code for signing in by pop-up and phone.

@@ -43,6 +43,8 @@ export function createSessionRefresh(
   }
 
   async function refreshSession({ idToken, silent = false }: RefreshOptions = {}) {
+    // The sign-in service still finds out who is signed in, and will report that.
+    if (silent && !signIn.hasReported()) return;
     // If this refresh replaces one that the person is waiting for, the person now waits for this one.
     const isSilent = silent && !isAwaited();
     const isLatest = account.steps.begin();
@@ -67,13 +69,14 @@ export function createSessionRefresh(
       const current = idToken ?? (user && (await signIn.getSignInIdToken()));
       if (!isLatest()) return;
       if (!current) return account.drop('signed_out', null);
-      const [session, token] = await askWithToken(current, cloud.exchangeFirebaseToken);
-      if (!user || session.user?.firebaseUid !== user.uid) {
+      const [session, token] = await askWithToken(current, async (given) => {
+        const answer = await cloud.exchangeFirebaseToken(given);
+        if (answer.user?.firebaseUid === user?.uid) return answer;
         throw new Failure('Desktop authentication account does not match the signed-in account.', {
           statusCode: 401,
         });
-      }
-      if (isLatest()) acceptAccount(user.uid, session, token, isLatest);
+      });
+      if (isLatest() && user) acceptAccount(user.uid, session, token, isLatest);
     } catch (failure) {
       console.error('The account could not be loaded:', failure);
       if (isLatest()) acceptFailure(failure, isSilent);

@@ -83,6 +83,9 @@ export function createSignInClient(
     /** The account that a token would sign in, if the service tells. */
     ownerOf: async (token: string) => (await hosted?.ownerOf(token).catch(() => null)) ?? null,
 
+    /** Whether it is known by now who is signed in. */
+    hasReported: () => !hosted || lastReported !== undefined,
+
     getCurrentSignInUser: () => hosted?.currentUser ?? lastReported ?? null,
 
     /**

@@ -64,7 +64,6 @@ export function createProjectWorld(folder: string, random: Random) {
       getActiveAccount: () => account,
     }),
     telemetry: createMessageTelemetry(),
-    onAuthRejected() {},
   });
   const memory = new Map<string, string>();
   vi.stubGlobal('localStorage', {
