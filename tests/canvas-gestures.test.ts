@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { PNG } from '../server/testing/media-samples.ts';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { buildCanvasClipboardHtml } from '../src/canvas/clipboard/write-html.ts';
 import type { Canvas } from '../src/document/store.ts';
@@ -364,6 +365,20 @@ test('a finger presses no button before it is seen', async () => {
   await page.getByTestId('node-result-next').click({ trial: true });
   await tap();
   await expect.poll(() => counter.innerText()).toBe('2 / 2');
+});
+
+test('a picture that arrives after its project is shown when the window is used again', async () => {
+  const late = makeNode('late', 'Image', {
+    status: 'success',
+    resultUrl: '/library/images/late.png',
+  });
+  await page.evaluate((node) => canvas.edit({ kind: 'add', nodes: [node] }), late);
+  const lost = page.getByTestId('node-picture-lost');
+  await lost.waitFor();
+  const body = Buffer.from(PNG.split(',')[1]!, 'base64');
+  await page.route('**/late.png*', (route) => route.fulfill({ contentType: 'image/png', body }));
+  await page.evaluate('window.dispatchEvent(new Event("focus"))');
+  await lost.waitFor({ state: 'detached' });
 });
 
 test('a second click on a control that moved away means nothing on the canvas', async () => {

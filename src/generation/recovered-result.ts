@@ -94,7 +94,8 @@ export function recoverGeneration(
   }
 }
 
-const settledAt = ({ generationSettledAt, providerGeneration }: WorkflowNode) =>
+/** When the node's last generation ended, in milliseconds since the epoch. */
+export const settledAt = ({ generationSettledAt, providerGeneration }: WorkflowNode) =>
   generationSettledAt ?? (Date.parse(providerGeneration?.generatedAt ?? '') || 0);
 
 function mergeRecoveredResult(

@@ -429,6 +429,24 @@ test('after a restart a running job goes on under its id, and a queued one waits
   expect(provider.jobs.size).toBe(4);
 });
 
+test('what another computer has made meanwhile is not ordered again', async () => {
+  const before = await openWindow(chain);
+  before.queue.triggerQueue({ targetNodeIds: ['a', 'b'] });
+  before.queue.close();
+  const ordered = before.provider.jobs.size;
+  const generationSettledAt = Date.now() + 1000;
+  const synced = asSaved(before.canvas.getState().nodes).map((node) => ({
+    ...node,
+    status: 'success' as const,
+    resultUrl: '/made-there.png',
+    generationSettledAt,
+  }));
+  const after = await openWindow(synced, { provider: before.provider, storage: before.storage });
+  await settled();
+  expect(after.states()).toEqual(['a done', 'b done']);
+  expect(before.provider.jobs.size).toBe(ordered);
+});
+
 test('an open tab goes on with what a closed one has left, and orders nothing twice', async () => {
   const closed = await openWindow(chain);
   const { provider } = closed;

@@ -2,6 +2,7 @@ import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { withoutVariations } from '../document/results/shown-picture.ts';
 import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
+import { settledAt } from '../generation/recovered-result.ts';
 import { restingPatch } from './node-readiness.ts';
 import {
   getRunStatus,
@@ -66,7 +67,7 @@ function restoreJob(
   const isOlderSignature =
     job.expectedGenerationCount === undefined &&
     job.inputSignature === signInputs({ ...node, variationCount: undefined });
-  const status = job.status === 'running' ? resume(job, node) : job.status;
+  const status = isLive(job) ? resume(job, node) : job.status;
   const hasEnded = status !== job.status;
   return {
     ...job,
@@ -83,11 +84,13 @@ function restoreJob(
   };
 }
 
-/** The status of a job that was running. Only a result that is newer than the job can be its own. */
-function resume({ updatedAt = '' }: QueueJob, node: WorkflowNode) {
-  if (node.status === 'error') return 'failed';
-  const madeAt = node.providerGeneration?.generatedAt;
-  return node.status === 'success' && madeAt && madeAt > updatedAt ? 'done' : 'running';
+/**
+ * The status of an unfinished job. Another computer may have generated the node meanwhile, if both use the
+ * same library. Only a result that is newer than the job counts for it.
+ */
+function resume({ status, updatedAt = '' }: QueueJob, node: WorkflowNode) {
+  if (node.status === 'success' && settledAt(node) > (Date.parse(updatedAt) || 0)) return 'done';
+  return status === 'running' && node.status === 'error' ? 'failed' : status;
 }
 
 const statuses = new Set<unknown>(['queued', 'running', 'done', 'failed', 'blocked', 'cancelled']);

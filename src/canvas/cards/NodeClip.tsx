@@ -67,7 +67,8 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
     if (isAlone && y > event.currentTarget.offsetHeight - PLAYER_BAR) event.stopPropagation();
   };
 
-  if (lostUrl === url || !resolveMediaUrl(url)) return <LostMedia what="clip" url={url} />;
+  if (lostUrl === url || !resolveMediaUrl(url))
+    return <LostMedia what="clip" url={url} onFound={() => setLostUrl(undefined)} />;
   return (
     <div
       className={`${styles.clip} ${isWaiting ? 'media-hover-target-waiting' : ''}`}

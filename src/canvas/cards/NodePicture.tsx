@@ -24,7 +24,8 @@ export function NodePicture({ id, url, alt }: NodePictureProps) {
   const ground = useLightGround(
     canBeCutOut(id) ? appendCanvasImagePreview(resolveMediaUrl(url), 256) : undefined,
   );
-  if (lostUrl === url || !resolveMediaUrl(url)) return <LostMedia what="picture" url={url} />;
+  if (lostUrl === url || !resolveMediaUrl(url))
+    return <LostMedia what="picture" url={url} onFound={() => setLostUrl(undefined)} />;
   return (
     <CanvasPreviewImage
       className={styles.picture}
