@@ -13,11 +13,12 @@ export function initializeStoragePaths(home: {
   applicationFolder: string;
 }) {
   const parent = home.isPackaged ? home.userDataFolder : home.applicationFolder;
-  const wanted = process.env.LIBRARY_DIR?.trim();
-  const libraryDir = resolve(resolveLibraryDir(join(parent, 'library')));
+  const usual = join(parent, 'library');
+  const wanted = resolve(process.env.LIBRARY_DIR?.trim() || usual);
+  const libraryDir = resolve(resolveLibraryDir(usual));
   process.env.LIBRARY_DIR = libraryDir;
   createLibraryFolders(libraryDir);
-  return { libraryDir, unusable: wanted && resolve(wanted) !== libraryDir ? wanted : undefined };
+  return { libraryDir, unusable: wanted === libraryDir ? undefined : wanted };
 }
 
 /**

@@ -27,6 +27,7 @@ import { createMessageProcess } from './message-process.ts';
 import { showNotice } from './notices.ts';
 import { createPageAddress } from './page-address.ts';
 import { passOnRequests } from './page-requests.ts';
+import { describeReplacedLibrary } from './replaced-library.ts';
 import { createRunningOrders } from './running-orders.ts';
 import { spawnBackend, spawnMessageProcess } from './server-commands.ts';
 import { readShellSettings } from './settings.ts';
@@ -163,11 +164,8 @@ function start() {
     closing = createClosing({ page, orders, ...requests });
     openMainWindow();
     startUpdateChecks();
-    if (unusable) {
-      showNotice(
-        `The library folder ${unusable} can't be written, so Morlavex works in ${libraryDir} for now. Your projects are still where they were: make the folder writable and start again.`,
-      );
-    }
+    const aboutLibrary = describeReplacedLibrary({ userDataFolder, libraryDir, unusable });
+    if (aboutLibrary) showNotice(aboutLibrary);
     // Start these after the window, and one after the other: both at once delay the first canvas.
     setImmediate(async () => {
       await messages.start().catch(showFailure);
