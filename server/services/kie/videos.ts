@@ -1,5 +1,5 @@
 import { findVideoModel } from '../../../shared/providers.ts';
-import { normalizeImageDataUrlForVeo } from '../providers/input-image-sizing.ts';
+import { fitReferenceImage, normalizeImageDataUrlForVeo } from '../providers/input-image-sizing.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import { fitGrokVideoInputs } from '../xai/grok-video-inputs.ts';
 import { runKieTask } from './order.ts';
@@ -15,24 +15,30 @@ export async function generateKieVideo(request: VideoOrder) {
   return { ...task, videoUrl: task.resultUrls[0]! };
 }
 
-/** Crops the input pictures to the aspect ratio of the clip. Kie would distort or refuse others. */
+/**
+ * Crops the frames to the aspect ratio of the clip. Kie would distort or refuse others. Reference pictures
+ * stay whole.
+ */
 async function fitPictures({ modelId, aspectRatio, resolution, ...request }: VideoOrder) {
   const { imageBase64, lastFrameBase64, referenceImages = [] } = request;
   if (normalizeModelId(modelId) === GROK) {
     const ratios = findVideoModel(GROK)!.aspectRatios.filter((ratio) => ratio !== 'Auto');
-    return fitGrokVideoInputs({ aspectRatio, imageBase64, referenceImages }, ratios);
+    const fitted = await fitGrokVideoInputs({ aspectRatio, imageBase64, referenceImages }, ratios);
+    const [only, ...others] = referenceImages;
+    // With a single picture, Kie gives the clip its shape.
+    return only && !imageBase64 && others.length === 0
+      ? { ...fitted, referenceImages: [await fitReferenceImage(only, fitted.aspectRatio)] }
+      : fitted;
   }
   if (kieTaskKindOf(modelId) !== 'veo' || aspectRatio === 'Auto') return {};
-  const reshape = async (image: string | undefined, ratio = '16:9') =>
+  const reshape = async (image: string | undefined) =>
     image?.startsWith('data:image/')
-      ? ((await normalizeImageDataUrlForVeo(image, ratio, resolution ?? '720p')) ?? image)
+      ? ((await normalizeImageDataUrlForVeo(image, aspectRatio ?? '16:9', resolution ?? '720p')) ??
+        image)
       : image;
   return {
-    imageBase64: await reshape(imageBase64, aspectRatio),
-    lastFrameBase64: await reshape(lastFrameBase64, aspectRatio),
-    // Clips made from references always have the aspect ratio 16:9.
-    referenceImages: (await Promise.all(
-      referenceImages.map((image) => reshape(image)),
-    )) as string[],
+    imageBase64: await reshape(imageBase64),
+    lastFrameBase64: await reshape(lastFrameBase64),
+    referenceImages: await Promise.all(referenceImages.map((image) => fitReferenceImage(image))),
   };
 }

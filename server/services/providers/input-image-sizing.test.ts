@@ -1,6 +1,7 @@
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import {
+  fitReferenceImage,
   normalizeImageDataUrlForVeo,
   normalizeImageForVeo,
   videoFrameSize,
@@ -55,6 +56,34 @@ test('a small photo on its side fills the upright frame with its middle', async 
   expect(await normalizeImageDataUrlForVeo(dataUrl, '1:1', '512p')).toBe(
     `data:image/jpeg;base64,${frame.imageBytes}`,
   );
+});
+
+test('an upright reference keeps its top in a wide clip, with a margin beside it', async () => {
+  const portrait = await sharp({
+    create: { width: 100, height: 300, channels: 3, background: 'green' },
+  })
+    .extend({ top: 100, background: 'red' })
+    .png()
+    .toBuffer();
+  const fitted = await fitReferenceImage(
+    `data:image/png;base64,${portrait.toString('base64')}`,
+    '16:9',
+  );
+  const bytes = Buffer.from(fitted.replace('data:image/jpeg;base64,', ''), 'base64');
+  const { data, info } = await sharp(bytes).raw().toBuffer({ resolveWithObject: true });
+  const brightest = (x: number, y: number) => {
+    const at = (y * info.width + x) * info.channels;
+    const colors = [...data.subarray(at, at + 3)];
+    return Math.max(...colors) < 30
+      ? 'black'
+      : ['red', 'green'][colors.indexOf(Math.max(...colors))];
+  };
+  expect([info.width, info.height]).toEqual([1280, 720]);
+  expect([brightest(640, 10), brightest(640, 700), brightest(10, 360)]).toEqual([
+    'red',
+    'green',
+    'black',
+  ]);
 });
 
 test('takes data URLs only', async () => {

@@ -59,6 +59,29 @@ export async function normalizeImageDataUrlForVeo(
   return normalized && `data:${normalized.mimeType};base64,${normalized.imageBytes}`;
 }
 
+const LONGEST_REFERENCE_SIDE = 1920;
+
+/**
+ * Scales a large reference picture down. It stays whole, whatever shape the clip has. Where the service
+ * gives the clip the shape of the picture, `paddedTo` adds a margin up to the wanted aspect ratio.
+ */
+export async function fitReferenceImage(imageDataUrl: string, paddedTo?: string) {
+  const [header] = /^data:image\/[\w.+-]+;base64,/.exec(imageDataUrl) ?? [];
+  if (!header) return imageDataUrl;
+  const source = Buffer.from(imageDataUrl.slice(header.length), 'base64');
+  const size = { width: LONGEST_REFERENCE_SIDE, height: LONGEST_REFERENCE_SIDE };
+  const picture = (await openPicture(source))
+    .autoOrient()
+    .flatten({ background: 'white' })
+    .resize(
+      paddedTo
+        ? { ...videoFrameSize(paddedTo, DEFAULT_RESOLUTION), fit: 'contain', background: 'black' }
+        : { ...size, fit: 'inside', withoutEnlargement: true },
+    )
+    .jpeg({ quality: 92 });
+  return `data:image/jpeg;base64,${(await picture.toBuffer()).toString('base64')}`;
+}
+
 export function videoFrameSize(aspectRatio: string, resolution: string) {
   const [, x, y] = RATIO.exec(aspectRatio) ?? [];
   const ratio = Number(x) > 0 && Number(y) > 0 ? Number(x) / Number(y) : LANDSCAPE;

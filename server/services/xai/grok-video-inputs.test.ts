@@ -19,15 +19,20 @@ test.each([
   expect(fitted.aspectRatio).toBe(expected);
 });
 
-test('pictures are cut to the shape of the film, web addresses stay', async () => {
+test('the first frame is cut to the shape of the film, references stay whole', async () => {
   const address = 'https://example.com/fox.png';
   const { imageBase64 = '', referenceImages } = await fitGrokVideoInputs({
     aspectRatio: '1:1',
     imageBase64: await picture(300, 200),
-    referenceImages: [address],
+    referenceImages: [address, await picture(1000, 2000)],
   });
-  expect(referenceImages).toEqual([address]);
-  const bytes = Buffer.from(imageBase64.replace('data:image/jpeg;base64,', ''), 'base64');
-  const { width, height } = await sharp(bytes).metadata();
-  expect(width).toBe(height);
+  const sizeOf = async (image = '') => {
+    const bytes = Buffer.from(image.replace('data:image/jpeg;base64,', ''), 'base64');
+    const { width, height } = await sharp(bytes).metadata();
+    return [width, height];
+  };
+  const [side, height] = await sizeOf(imageBase64);
+  expect(side).toBe(height);
+  expect(referenceImages[0]).toBe(address);
+  expect(await sizeOf(referenceImages[1])).toEqual([960, 1920]);
 });

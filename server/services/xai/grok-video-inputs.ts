@@ -2,7 +2,7 @@ import {
   inferClosestAspectRatioFromImageInputs,
   parseAspectRatioValue,
 } from '../providers/aspect-ratio.ts';
-import { normalizeImageDataUrlForVeo } from '../providers/input-image-sizing.ts';
+import { fitReferenceImage, normalizeImageDataUrlForVeo } from '../providers/input-image-sizing.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import { XAI_VIDEO_ASPECT_RATIOS } from './video-request.ts';
 
@@ -11,7 +11,8 @@ const CROP_RESOLUTION = '720p';
 type Inputs = Pick<VideoAdapterRequest, 'aspectRatio' | 'imageBase64' | 'referenceImages'>;
 
 /**
- * Crops the input pictures to an aspect ratio that Grok Imagine supports. It would distort others.
+ * Crops the first frame to an aspect ratio that Grok Imagine supports. It would distort others. Reference
+ * pictures stay whole.
  */
 export async function fitGrokVideoInputs(
   { imageBase64, referenceImages, ...request }: Inputs,
@@ -26,7 +27,7 @@ export async function fitGrokVideoInputs(
   return {
     aspectRatio,
     imageBase64: imageBase64 && (await crop(imageBase64)),
-    referenceImages: await Promise.all(referenceImages.map(crop)),
+    referenceImages: await Promise.all(referenceImages.map((image) => fitReferenceImage(image))),
   };
 }
 
