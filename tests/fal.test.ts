@@ -74,6 +74,13 @@ test('pictures are uploaded, edited and answered, and the task is known before t
   ]);
 });
 
+test('an automatic shape is that of the picture, also where a size is ordered', async () => {
+  const wide = dataUrl('image/png', await drawPng(320, 180));
+  await generateFalImage({ ...image, modelId: 'fal-gpt-image-2', imageBase64Array: [wide] });
+  const [{ notes } = {}] = await sandbox.requests(SUBMIT);
+  expect(notes?.input).toMatchObject({ image_size: 'landscape_16_9' });
+});
+
 test('a video to edit is uploaded once, though it is named twice', async () => {
   const clip = dataUrl('video/mp4', 'not a film');
   await sandbox.addFault(SUBMIT, { status: 422, message: 'Not a film' });

@@ -1,3 +1,4 @@
+import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import type { ProviderStatusEvent } from '../server/services/providers/provider-adapter.ts';
 import { getRunwareAccountDetails } from '../server/services/runware/account.ts';
@@ -49,6 +50,19 @@ test('an order of pictures names the same task each time, and Runware draws it o
     media: [{ url: expect.stringMatching(/^http/) }],
   });
   expect(stableTaskUUID()).not.toBe(stableTaskUUID());
+});
+
+test('an automatic shape is that of the picture', async () => {
+  const { data } = await sharp({
+    create: { width: 90, height: 160, channels: 3, background: 'teal' },
+  })
+    .png()
+    .toBuffer({ resolveWithObject: true });
+  const imageBase64Array = [`data:image/png;base64,${data.toString('base64')}`];
+  const order = { modelId: 'runware-gpt-image-2', prompt: 'A boat', apiKey, imageBase64Array };
+  await generateRunwareImage({ ...order, aspectRatio: 'Auto' });
+  const [{ width = 0, height = 1 } = {}] = (await tasks()) as { width: number; height: number }[];
+  expect(width / height).toBeCloseTo(9 / 16, 1);
 });
 
 test('a picture that failed leaves the others, and a trouble with the question is no end', async () => {

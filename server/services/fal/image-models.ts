@@ -16,6 +16,9 @@ type CallRule = (inputs: FalImageInputs, shapes: readonly string[]) => FalModelC
 
 interface FalImageModel {
   maxImages: number;
+  shapes: readonly string[];
+  /** Whether the service wants a size, so that "Auto" has to be replaced by a shape. */
+  isSized: boolean;
   call(inputs: FalImageInputs): FalModelCall;
 }
 
@@ -170,7 +173,12 @@ export const FAL_IMAGE_MODELS: ReadonlyMap<string, FalImageModel> = new Map(
     const shapes = aspectRatios.filter((ratio) => ratio !== 'Auto');
     return [
       id,
-      { maxImages: maxInputImages || USUAL_MOST_IMAGES, call: (inputs) => call(inputs, shapes) },
+      {
+        maxImages: maxInputImages || USUAL_MOST_IMAGES,
+        shapes,
+        isSized: call === gptImage2 || call === gptImage15,
+        call: (inputs) => call(inputs, shapes),
+      },
     ];
   }),
 );

@@ -1,4 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
+import { resolveProviderAspectRatio } from '../providers/aspect-ratio.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import type {
   ImageAdapterRequest,
@@ -31,8 +32,14 @@ function find<Model>(models: ReadonlyMap<string, Model>, type: string, modelId?:
 
 export async function generateFalImage(request: Order<ImageAdapterRequest>): Promise<FalResult> {
   const { prompt = '', imageBase64Array = [], variations = 1, apiKey } = request;
-  const { aspectRatio, resolution } = request;
+  const { resolution } = request;
   const model = find(FAL_IMAGE_MODELS, 'image', request.modelId);
+  const aspectRatio = await resolveProviderAspectRatio({
+    aspectRatio: request.aspectRatio,
+    imageInputs: imageBase64Array,
+    supportedRatios: model.shapes,
+    nativeAuto: !model.isSized,
+  });
   const connection = configureFal(apiKey);
   const { uploadFalImages } = createFalUploads(connection);
   const call = model.call({

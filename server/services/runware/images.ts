@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto';
 import { Failure } from '../../../shared/failure.ts';
 import { lookUp } from '../../../shared/fields.ts';
 import { findImageModel } from '../../../shared/providers.ts';
+import { resolveProviderAspectRatio } from '../providers/aspect-ratio.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { RUNWARE_IMAGE_MODELS } from './image-models.ts';
@@ -21,7 +22,7 @@ export async function generateRunwareImage(request: Order<ImageAdapterRequest>) 
   const task = {
     taskType: 'imageInference',
     taskUUID: stableTaskUUID(jobId),
-    ...toImageTask(request),
+    ...(await toImageTask(request)),
     deliveryMethod: 'async',
     outputType: 'URL',
     outputFormat: 'PNG',
@@ -34,7 +35,7 @@ export async function generateRunwareImage(request: Order<ImageAdapterRequest>) 
   return { taskId, ...taskRecordFromPayload(answer, { taskId, type: 'image', expectedResults }) };
 }
 
-function toImageTask(request: Order<ImageAdapterRequest>) {
+async function toImageTask(request: Order<ImageAdapterRequest>) {
   const { modelId, prompt = '', imageBase64Array = [], variations } = request;
   const id = normalizeModelId(modelId);
   const entry = lookUp(RUNWARE_IMAGE_MODELS, id);
@@ -45,7 +46,13 @@ function toImageTask(request: Order<ImageAdapterRequest>) {
   if (images.length > 0 && maxInputImages === 0) {
     throw new Failure(`${id} supports text-to-image only and cannot use image inputs.`);
   }
-  const ratio = aspectRatios.find((one) => one === request.aspectRatio && one !== 'Auto');
+  const shapes = aspectRatios.filter((one) => one !== 'Auto');
+  const wanted = await resolveProviderAspectRatio({
+    aspectRatio: request.aspectRatio,
+    imageInputs: images,
+    supportedRatios: shapes,
+    fallback: aspectRatio,
+  });
   const known = lookUp(sizes, normalizeModelId(request.resolution)) ?? Object.values(sizes)[0]!;
   const quality = qualities.find((one) => one === normalizeModelId(request.imageQuality));
   const settings = { ...(quality && { quality }), ...(renderingSpeed && { renderingSpeed }) };
@@ -53,7 +60,7 @@ function toImageTask(request: Order<ImageAdapterRequest>) {
   return {
     model,
     positivePrompt: prompt,
-    ...sizeFor(known, ratio ?? aspectRatio),
+    ...sizeFor(known, shapes.includes(wanted) ? wanted : aspectRatio),
     numberResults: countRunwareImages(variations),
     ...(Object.keys(settings).length > 0 && { settings }),
     ...(referenceImages.length > 0 && { inputs: { referenceImages } }),
