@@ -12,7 +12,7 @@ let page: Page;
 
 beforeAll(async () => {
   opened = await openCanvasPage('canvas=inputs&view=300,100,0.8', {
-    initScript: `localStorage.setItem('apiProviders_status', '{"fal":{"status":"valid"}}')`,
+    initScript: `localStorage.setItem('apiProviders_status', '{"fal":{"status":"valid"},"openai":{"status":"valid"}}')`,
   });
   page = opened.page;
 });
@@ -269,4 +269,14 @@ test('while something is made, the panel says what a change counts for', async (
   await select('running');
   await find('node-model-notice').getByText('counts for the next one').waitFor();
   await expect.poll(() => find('node-generate-button').count()).toBe(0);
+});
+
+test('what OpenAI draws more carefully, but not larger, is offered as that', async () => {
+  const settings = { model: 'gpt-image-2', imageModel: 'gpt-image-2', resolution: '4K' };
+  await add(makeNode('careful', 'Image', { x: 300, y: 2000, ...settings }));
+  await lookAt(300, 2000);
+  await select('careful');
+  await find('node-resolution').getByText('High').click();
+  await find('node-resolution-1K').getByText('Low').click();
+  expect((await node('careful'))?.resolution).toBe('1K');
 });

@@ -1,4 +1,5 @@
 import { Grid2x2 } from 'lucide-react';
+import { labelOfResolution } from '../../../shared/catalog/resolution-labels.ts';
 import type { ImageQuality } from '../../../shared/catalog/types.ts';
 import type { ModelSettings } from '../../../shared/generation-settings.ts';
 import { type ImageChoices, VARIATION_OPTIONS } from '../../../shared/models/image-choices.ts';
@@ -20,6 +21,7 @@ const QUALITY_LABELS: Record<ImageQuality, string> = { low: 'Low', medium: 'Med'
 export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
   const { aspectRatios, resolutions, qualities, extra } = choices;
   const { aspectRatio, resolution, imageQuality, variationCount = 1 } = settings;
+  const labelOf = (option: string) => labelOfResolution(choices.model?.id, option);
   const change = (patch: ModelSettings) => changeSettings(id, patch);
   return (
     <>
@@ -35,9 +37,10 @@ export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
         <OptionMenu
           testId="node-resolution"
           heading="Quality"
-          face={resolution || 'Auto'}
+          face={labelOf(resolution || 'Auto')}
           options={resolutions}
           current={resolution}
+          labelOf={labelOf}
           onChoose={(option) => change({ resolution: option })}
         />
       )}
