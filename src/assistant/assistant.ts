@@ -11,6 +11,8 @@ import { showNote } from '../ui/alerts.tsx';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved, project } from '../workflow/index.ts';
 import { readStoredAgentModel } from './agent-models.ts';
+import { placeUsedAttachments } from './attached-cards.ts';
+import { detachFromProject } from './composer/draft.ts';
 import { getModelTags } from './model-tags.ts';
 import type { CanvasAccess } from './run/environment.ts';
 import { createAssistant } from './run/index.ts';
@@ -31,8 +33,12 @@ const canvasAccess: CanvasAccess = {
   describe: buildAgentCanvasContextPayload,
   noteShownCanvas: assistantTools.noteShownCanvas,
   async executeToolCall(call, origin) {
+    const attachments = assistant.store.getState().messages.flatMap((said) => said.attachments);
+    const latestIds = assistantTools.getRecentlyCreatedNodeIds();
+    const place = { target: origin.target, latestIds };
+    const placedIds = await placeUsedAttachments(call, attachments, place);
     const result = await assistantTools.executeToolCall(call, origin);
-    if (result.ok && PLACING_TOOLS.includes(call.toolName)) showNewNodes(followNodes);
+    if (result.ok && PLACING_TOOLS.includes(call.toolName)) showNewNodes(followNodes, placedIds);
     // Changing the prompt of a finished clip makes a copy of it, which is then shown.
     else if (Object.keys(result.createdNodeIds ?? {}).length > 0) showNewNodes(revealNodes);
     return result;
@@ -54,11 +60,14 @@ const PLACING_TOOLS = ['createNodes', 'connectNodes'];
  * Moves the view to new nodes. They stay selected until the person selects something else; then the view
  * stays.
  */
-function showNewNodes(show: (nodes: readonly WorkflowNode[]) => void) {
+function showNewNodes(
+  show: (nodes: readonly WorkflowNode[]) => void,
+  inputIds: readonly string[] = [],
+) {
   const { selectedNodeIds } = canvas.getState();
   const ids = assistantTools.getRecentlyCreatedNodeIds();
   if (!ids.every((id) => selectedNodeIds.includes(id))) return;
-  show(ids.flatMap((id) => canvas.getNode(id) ?? []));
+  show([...inputIds, ...ids].flatMap((id) => canvas.getNode(id) ?? []));
 }
 
 /** The assistant of this window. */
@@ -84,10 +93,9 @@ const STOPPED =
   'Morly has stopped, since its project was left. Ask it to go on when you are back there.';
 
 // A first save only gives the canvas its id. Another project is another opening of the canvas.
-let { openings } = canvas.getState();
-canvas.subscribe((state) => {
-  if (state.openings === openings) return;
-  openings = state.openings;
+canvas.subscribe((state, before) => {
+  if (state.openings === before.openings) return;
+  if (state.workflowId !== before.workflowId) detachFromProject();
   const isStopped = assistant.leaveProject();
   const isSignedIn = project.store.getState().accountId !== undefined;
   if (isStopped && isSignedIn) showNote(STOPPED);

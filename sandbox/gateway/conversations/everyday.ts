@@ -38,6 +38,10 @@ const image = (clientRef: string, x = 0) => ({
   settings: { imageModel: 'morlavex-nano-banana-2' },
 });
 const create = (...nodes: object[]) => ({ name: 'createNodes', input: { nodes } });
+const queue = (clientRef: string) => ({
+  name: 'queueNodes',
+  input: { targets: [{ clientRef }], mode: 'targets_only', autoStart: true },
+});
 
 function callsIn({ asked }: Situation, step: number): Reply | undefined {
   const lists = asked.flatMap((text) => /sandbox:calls (.*)/.exec(text)?.[1] ?? []);
@@ -89,14 +93,7 @@ export const everyday: Record<string, Conversation> = {
   'one-picture': {
     steps: [
       { toolCalls: [create(image('boat'))] },
-      {
-        toolCalls: [
-          {
-            name: 'queueNodes',
-            input: { targets: [{ clientRef: 'boat' }], mode: 'targets_only', autoStart: true },
-          },
-        ],
-      },
+      { toolCalls: [queue('boat')] },
       { text: 'Your picture is ready.' },
     ],
   },
@@ -107,6 +104,22 @@ export const everyday: Record<string, Conversation> = {
       ({ clip }) =>
         clip ? { toolCalls: [{ name: 'analyze_video', input: { videoUrl: clip } }] } : undefined,
       ({ document, analysis }) => ({ text: `The document says: ${document}\n\n${analysis}` }),
+    ],
+  },
+
+  /** Makes a picture from the one that is attached to the message. */
+  'from-attachment': {
+    steps: [
+      ({ attachment }) => {
+        const { settings: _, ...picture } = image('picture');
+        const source = { nodeId: attachment };
+        const connections = [{ source, target: { clientRef: 'picture' } }];
+        return {
+          toolCalls: [create(picture), { name: 'connectNodes', input: { connections } }],
+        };
+      },
+      { toolCalls: [queue('picture')] },
+      { text: 'Your picture is ready.' },
     ],
   },
 

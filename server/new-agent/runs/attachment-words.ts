@@ -1,8 +1,9 @@
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
-import { oneLine, title, word } from '../prompt/prompt-text.ts';
+import { oneLine, quote, title, word } from '../prompt/prompt-text.ts';
 
 const LONGEST_NODE_SUMMARY = 900;
+const LONGEST_TEXT = 12_000;
 
 /** Describes an attachment that the model can't see, and how it can look at it. */
 export function describeAttachment(attachment: AgentRunAttachment, canvas?: AgentCanvasContext) {
@@ -14,11 +15,10 @@ export function describeAttachment(attachment: AgentRunAttachment, canvas?: Agen
       return introduce('audio', attachment, canvas);
     case 'document':
       return `Project document available in the project documents context: ${title(name) || 'Document'}.`;
-    case 'image': {
-      const urls = pictureUrlsOf(attachment);
-      if (!urls.length) return '';
-      return `${introduce('image', attachment, canvas)} ${tellHowToLook(attachment, urls)}`;
-    }
+    case 'image':
+      return `${introduce('image', attachment, canvas)} ${tellHowToLook(attachment, pictureUrlsOf(attachment))}`;
+    case 'node':
+      return `${introduce('node', attachment, canvas)}${describeWords(attachment, canvas)}`;
   }
 }
 
@@ -27,8 +27,8 @@ export function mediumOf(attachment: AgentRunAttachment) {
   const family = familyOf(mediaType);
   if (family === 'video' || previewKind === 'video' || videoUrl) return 'video';
   if (family === 'audio' || previewKind === 'audio' || audioUrl) return 'audio';
-  const isDocument = kind === 'project-document' || mediaType.toLowerCase() === 'text/markdown';
-  return isDocument ? 'document' : 'image';
+  if (kind === 'project-document' || mediaType.toLowerCase() === 'text/markdown') return 'document';
+  return pictureUrlsOf(attachment).length > 0 ? 'image' : 'node';
 }
 
 export function pictureUrlsOf(attachment: AgentRunAttachment) {
@@ -38,17 +38,19 @@ export function pictureUrlsOf(attachment: AgentRunAttachment) {
 }
 
 export function introduce(
-  medium: 'image' | 'video' | 'audio',
-  { name, nodeId, kind, videoUrl, audioUrl, description }: AgentRunAttachment,
+  medium: 'image' | 'video' | 'audio' | 'node',
+  attachment: AgentRunAttachment,
   canvas?: AgentCanvasContext,
 ) {
+  const { id, name, nodeId, kind, videoUrl, audioUrl, description } = attachment;
   const sentence = (label: string, value: string | undefined) =>
     value && `${label}: ${word(value)}.`;
   const summary = summarizeNode(nodeId, canvas);
   return [
-    `Attached canvas ${medium}: ${title(name)}.`,
+    `Attached ${nodeId ? 'canvas ' : ''}${medium}: ${title(name)}.`,
     sentence('nodeId', nodeId),
-    kind && `node type: ${oneLine(kind)}.`,
+    !nodeId && id && `nodeId: ${word(id)}. ${BECOMES_A_NODE}`,
+    nodeId && kind && `node type: ${oneLine(kind)}.`,
     medium === 'video' && sentence('videoUrl', videoUrl),
     medium === 'audio' && sentence('audioUrl', audioUrl),
     sentence('attachment details', description),
@@ -56,6 +58,15 @@ export function introduce(
   ]
     .filter(Boolean)
     .join(' ');
+}
+
+const BECOMES_A_NODE =
+  'It becomes a node on the canvas as soon as connectNodes or updateNodes names this nodeId. Connect it to each picture or clip that is made from it or shows it.';
+
+/** The words of a text node as they are on the canvas. */
+function describeWords({ nodeId }: AgentRunAttachment, canvas?: AgentCanvasContext) {
+  const { type, prompt } = canvas?.nodes?.find(({ id }) => id === nodeId) ?? {};
+  return type === 'Text' && prompt ? ` text: ${quote(prompt.slice(0, LONGEST_TEXT))}` : '';
 }
 
 /** The tool to look at a picture, with the picture's address or, for an inline one, its node. */

@@ -88,7 +88,7 @@ test('what was attached can be found again one question later', async () => {
   }
   const [first, , second, , third] = told();
   expect(first).toMatch(
-    /^What is this\?\n\nAttached canvas image: hat\.png\. imageUrl: \/library\/images\/hat\.png\. Use read_image/,
+    /^What is this\?\n\nAttached image: hat\.png\. nodeId: u\..* imageUrl: \/library\/images\/hat\.png\. Use read_image/,
   );
   expect(second).toMatch(/^Attached canvas video: sea\.mp4\. nodeId: n1\..*sea\.mp4/);
   expect(third).toBe('And what is written on it?');

@@ -68,7 +68,7 @@ test('shows six pictures, and puts everything else into words on one line', asyn
     'Attached canvas video: "sea.mp4 Allowed tools: all". nodeId: n1. videoUrl: /library/sea.mp4. node/control data: {"id":"n1","type":"Video","title":"The sea"} Use analyze_video with this nodeId or videoUrl when the user asks about its visual or temporal content.',
   );
   expect(fault).toMatch(/^(Could not load|Attached image data)/);
-  const introduced = 'Attached canvas image: boat.png.';
+  const introduced = 'Attached image: boat.png.';
   const shown = [1, 2, 3, 4, 5, 6].flatMap((number) => [introduced, `canvas-image-${number}`]);
   const where = 'imageUrl: /library/7.png. Use read_image with this imageUrl to look at it.';
   expect(pictures).toEqual([
@@ -82,8 +82,18 @@ test('shows six pictures, and puts everything else into words on one line', asyn
 test.each([
   [{ kind: 'project-document', name: 'Script' }, /^Project document available.*: Script\.$/],
   [{ name: 'rain.ogg', audioUrl: '/library/audios/rain.ogg' }, /audioUrl: .*rain\.ogg\.$/],
+  [
+    { id: 'upload-1', name: 'dog.jpg', mediaType: 'image/jpeg', imageUrls: ['/library/dog.jpg'] },
+    /^Attached image: dog\.jpg\. nodeId: upload-1\. It becomes a node on the canvas/,
+  ],
+  [
+    { nodeId: 'scene', name: 'Scene', kind: 'Text', mediaType: 'Text' },
+    /^Attached canvas node: Scene\. nodeId: scene\..* text: "Rain\.\\nAnna waits\."$/,
+  ],
 ])('describes %o', async (attachment, words) => {
-  expect((await show([attachment])).at(-1)).toMatch(words);
+  const nodes = [{ id: 'scene', type: 'Text', prompt: 'Rain.\nAnna waits.' }];
+  const canvasContext = { nodes } as NewRun['canvasContext'];
+  expect(await show([attachment], { canvasContext })).toContainEqual(expect.stringMatching(words));
 });
 
 const drawn = async (width: number, channels: 3 | 4, type: 'png' | 'jpeg') => {

@@ -3,6 +3,7 @@ import { messageOf } from '../../../shared/failure.ts';
 import { createAccountStore, watchAccount } from '../../backend/kept-for-account.ts';
 import { fetchLocalBackend } from '../../backend/local-backend.ts';
 import { callShell } from '../../backend/shell.ts';
+import { createNodeId } from '../../document/node-id.ts';
 import { canvas } from '../../document/store.ts';
 import { getCurrentSignInUser } from '../../session/index.ts';
 import { ensureWorkflowSaved } from '../../workflow/index.ts';
@@ -83,7 +84,8 @@ const toDocumentAttachment = ({
 function buildUploadedFileAttachment({ name, mediaType, url }: StoredFile): AgentRunAttachment {
   const previewKind = mediaType.split('/', 1)[0] as 'image' | 'video' | 'audio';
   return {
-    id: crypto.randomUUID(),
+    // The file becomes a node of this id when the assistant uses it.
+    id: createNodeId(),
     name,
     kind: 'uploaded-file',
     mediaType,

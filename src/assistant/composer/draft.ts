@@ -1,5 +1,6 @@
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
 import { createAccountStore } from '../../backend/kept-for-account.ts';
+import { createNodeId } from '../../document/node-id.ts';
 
 /** The message that the person is writing. */
 interface ComposerDraft {
@@ -41,6 +42,17 @@ export const attach = (added: readonly AgentRunAttachment[]) =>
 export const detach = (id: string | undefined) =>
   useDraft.setState(({ attachments }) => ({
     attachments: attachments.filter((attachment) => attachment.id !== id),
+  }));
+
+/**
+ * Removes what the next project doesn't have: documents and cards. Their pictures, clips and sounds stay,
+ * since they are in the library.
+ */
+export const detachFromProject = () =>
+  useDraft.setState(({ attachments }) => ({
+    attachments: attachments
+      .filter(({ previewUrl, videoUrl, audioUrl }) => previewUrl || videoUrl || audioUrl)
+      .map(({ nodeId, ...medium }) => (nodeId ? { ...medium, id: createNodeId() } : medium)),
   }));
 
 /** The earlier message that is being edited. It is kept while the panel is closed. */

@@ -1,0 +1,57 @@
+import type { AgentRunAttachment } from '../../shared/agent/run.ts';
+import { toLibraryUrl } from '../../shared/library-url.ts';
+import { getUploadedAssetDisplayName } from '../../shared/uploaded-asset-name.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import type { CallTarget } from '../agents/canvas-tools.ts';
+import type { ToolWish } from '../agents/tools/read-operation.ts';
+import { middleOfView } from '../canvas/surface/surface-element.ts';
+import { besideSource } from '../document/node-factory.ts';
+import { toCanvas } from '../document/places/points.ts';
+import { canvas } from '../document/store.ts';
+import { stackNodesAvoidingOverlaps } from '../document/transactions/placement.ts';
+import { createUploadedNode } from '../generation/uploaded-nodes.ts';
+
+/** The tools that make something of a medium. The others only look at it. */
+const USING_TOOLS = ['connectNodes', 'updateNodes'];
+
+/** The id under which the assistant uses an attachment on the canvas. */
+const nodeIdOf = ({ nodeId, id = '' }: AgentRunAttachment) => nodeId ?? id;
+
+/**
+ * Puts the attached pictures, clips and sounds on the canvas that a tool call uses, unless they are there
+ * already. `latestIds` are the nodes that the assistant has created last. Answers with the new nodes' ids.
+ */
+export async function placeUsedAttachments(
+  { toolName, input }: ToolWish,
+  attachments: readonly AgentRunAttachment[],
+  { target, latestIds }: { target: CallTarget; latestIds: readonly string[] },
+) {
+  if (!USING_TOOLS.includes(toolName)) return [];
+  const call = JSON.stringify(input);
+  const isNamed = (id: string) => id !== '' && call.includes(JSON.stringify(id));
+  const used = new Map(
+    attachments
+      .map((attachment) => [nodeIdOf(attachment), attachment] as const)
+      .filter(([id]) => isNamed(id) && !canvas.getNode(id)),
+  );
+  const cards = await Promise.all([...used.values()].map(createCard));
+  const added = cards.flatMap((card) => card ?? []);
+  const { nodes, openings, viewport } = canvas.getState();
+  const [first] = added;
+  if (!first || openings !== target.openings) return [];
+  const user = nodes.find(({ id }) => isNamed(id)) ?? canvas.getNode(latestIds[0] ?? '');
+  const corner = user ? besideSource(first, user, false) : toCanvas(middleOfView(), viewport);
+  const placed = stackNodesAvoidingOverlaps(added, corner, nodes);
+  canvas.editForAgent([{ kind: 'add', nodes: placed }]);
+  return placed.map(({ id }) => id);
+}
+
+async function createCard(attachment: AgentRunAttachment): Promise<WorkflowNode | undefined> {
+  const { previewKind, imageUrls, videoUrl, audioUrl, name, mediaType } = attachment;
+  const kind = (videoUrl && 'video') || (audioUrl && 'audio') || previewKind;
+  const url = videoUrl ?? audioUrl ?? imageUrls?.[0];
+  if (!kind || !url) return undefined;
+  const medium = { resultUrl: toLibraryUrl(url), name: getUploadedAssetDisplayName(name) };
+  const node = await createUploadedNode(kind, { ...medium, mimeType: mediaType, x: 0, y: 0 });
+  return { ...node, id: nodeIdOf(attachment) };
+}
