@@ -9,6 +9,9 @@ const LONGEST_PROMPT = 120;
  */
 const LONGEST_SELECTED_PROMPTS = 12_000;
 
+/** An attached text is given in full up to this length. */
+export const LONGEST_ATTACHED_TEXT = 12_000;
+
 /** A node as the assistant is told about it. */
 interface ShownNode {
   node: Fields;

@@ -1,7 +1,7 @@
 import { collectAppliedNodeControls } from '../../shared/agent/applied-node-controls.ts';
 import type { AgentCanvasContext, CanvasCapabilities } from '../../shared/agent/canvas-context.ts';
 import type { AgentToolCall, AgentToolResult } from '../../shared/agent/run.ts';
-import { listShownNodes } from '../../shared/agent/shown-prompts.ts';
+import { LONGEST_ATTACHED_TEXT, listShownNodes } from '../../shared/agent/shown-prompts.ts';
 import { hashText } from '../../shared/hash-text.ts';
 import type { LibraryAsset } from '../../shared/library-documents.ts';
 import { leaveUnfinished } from '../document/changes/mend-nodes.ts';
@@ -197,10 +197,17 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     /** Called when the agent reads these nodes. */
     noteReadNodes: (nodeIds: readonly string[]) => known.note(nodeIds),
 
-    /** Called when the agent is told about the canvas, which leaves out the ends of long prompts. */
-    noteShownCanvas(context: AgentCanvasContext) {
+    /**
+     * Called when the agent is told about the canvas, which leaves out the ends of long prompts, and about
+     * the attached nodes.
+     */
+    noteShownCanvas(context: AgentCanvasContext, attachedIds: readonly string[] = []) {
       const readNodes = listShownNodes(context).filter(({ isCut }) => !isCut);
-      const readIds = new Set(readNodes.map(({ node }) => node.id));
+      const readTexts = attachedIds.filter((id) => {
+        const { type, prompt = '' } = canvas.getNode(id) ?? {};
+        return type === 'Text' && prompt.length <= LONGEST_ATTACHED_TEXT;
+      });
+      const readIds = new Set([...readNodes.map(({ node }) => node.id), ...readTexts]);
       const nodeIds = context.nodes.map(({ id }) => id);
       known.note(nodeIds, { cutPrompts: nodeIds.filter((id) => !readIds.has(id)) });
     },

@@ -190,13 +190,13 @@ test('after new words for a finished clip, the run means the copy that has them'
 
 test('a text of which only the beginning was shown is not replaced before it was read whole', async () => {
   const { answer, canvas, tools, node } = await openWithAnswers(
-    ['long', 'selected', 'short'].map((id) =>
+    ['long', 'selected', 'attached', 'short'].map((id) =>
       makeNode(id, 'Text', { prompt: `${id} `.repeat(id === 'short' ? 5 : 1000) }),
     ),
   );
   const { nodes } = canvas.getState();
-  tools.noteShownCanvas({ nodes, selectedNodeIds: ['selected'] } as never);
-  for (const id of ['selected', 'short']) {
+  tools.noteShownCanvas({ nodes, selectedNodeIds: ['selected'] } as never, ['attached']);
+  for (const id of ['selected', 'attached', 'short']) {
     expect(await answer(1, 'updateNodes', update(id, { prompt: 'New' }))).toMatchObject({
       ok: true,
     });

@@ -1,9 +1,9 @@
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
+import { LONGEST_ATTACHED_TEXT } from '../../../shared/agent/shown-prompts.ts';
 import { oneLine, quote, title, word } from '../prompt/prompt-text.ts';
 
 const LONGEST_NODE_SUMMARY = 900;
-const LONGEST_TEXT = 12_000;
 
 /** Describes an attachment that the model can't see, and how it can look at it. */
 export function describeAttachment(attachment: AgentRunAttachment, canvas?: AgentCanvasContext) {
@@ -66,7 +66,7 @@ const BECOMES_A_NODE =
 /** The words of a text node as they are on the canvas. */
 function describeWords({ nodeId }: AgentRunAttachment, canvas?: AgentCanvasContext) {
   const { type, prompt } = canvas?.nodes?.find(({ id }) => id === nodeId) ?? {};
-  return type === 'Text' && prompt ? ` text: ${quote(prompt.slice(0, LONGEST_TEXT))}` : '';
+  return type === 'Text' && prompt ? ` text: ${quote(prompt.slice(0, LONGEST_ATTACHED_TEXT))}` : '';
 }
 
 /** The tool to look at a picture, with the picture's address or, for an inline one, its node. */

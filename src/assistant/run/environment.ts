@@ -32,8 +32,8 @@ export interface CanvasAccess {
   ensureProjectSaved(): Promise<CallTarget>;
   /** Describes the canvas for the language model. */
   describe(): Promise<AgentCanvasContext>;
-  /** Called with the description that a run gets. */
-  noteShownCanvas(context: AgentCanvasContext): void;
+  /** Called with the description that a run gets, and with the nodes that are attached to its message. */
+  noteShownCanvas(context: AgentCanvasContext, attachedIds: readonly string[]): void;
   /** Runs a tool on the canvas, if it is still the one that the call is for. */
   executeToolCall(call: AgentToolCall, origin: CallOrigin): Promise<AgentToolResult>;
   /** Finds out whether the call is worth asking the person about, and what the question is about. */

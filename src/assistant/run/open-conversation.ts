@@ -1,5 +1,5 @@
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
-import type { AgentRun } from '../../../shared/agent/run.ts';
+import type { AgentRun, AgentRunAttachment } from '../../../shared/agent/run.ts';
 import { createSteps } from '../../../shared/steps.ts';
 import { followProgress } from '../trace/progress.ts';
 import { createAgentRoutes } from './agent-routes.ts';
@@ -71,9 +71,10 @@ export function createOpenConversation(
     runCanvasToolCall: toolCalls.runCanvasToolCall,
     rejectToolCall: toolCalls.rejectToolCall,
     /** Describes the canvas for the language model, and remembers the description. */
-    async describeCanvas() {
+    async describeCanvas(attachments: readonly AgentRunAttachment[] = []) {
       const shown = await context.refresh();
-      canvasAccess.noteShownCanvas(shown);
+      const attachedIds = attachments.flatMap(({ nodeId }) => nodeId ?? []);
+      canvasAccess.noteShownCanvas(shown, attachedIds);
       return shown;
     },
 

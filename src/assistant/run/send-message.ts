@@ -52,7 +52,7 @@ export function createMessageSender(
     const target = await environment.canvasAccess.ensureProjectSaved();
     const [idToken, canvasContext] = await Promise.all([
       environment.getIdToken(),
-      conversation.describeCanvas(),
+      conversation.describeCanvas(turn.attachments),
     ]);
     if (!isOpen()) return;
     const { workflowId, workflowTitle } = canvasContext;
