@@ -1,4 +1,4 @@
-import type { ModelSettings } from './generation-settings.ts';
+import type { ModelSettings, SettingOf } from './generation-settings.ts';
 import type { LinkPreview } from './link-preview.ts';
 
 /**
@@ -90,6 +90,22 @@ interface GenerationChoices extends ModelSettings {
   videoModel?: string;
   videoMode?: VideoMode;
   frameInputs?: FrameInput[];
+  choice?: NodeChoice;
+}
+
+/**
+ * What was chosen for a node, as far as its other fields don't tell it. Those hold what the node is
+ * generated with: a model may be unusable for the moment, or take no such setting for these inputs.
+ */
+export interface NodeChoice {
+  /** The chosen model, while another one takes its place. */
+  modelId?: string;
+  /** The chosen values of settings that have others for the moment. Null if the node had none. */
+  settings?: { [Name in SettingOf]?: ModelSettings[Name] | null };
+  /** The settings that nobody has chosen: the node has started with them. */
+  unchosen?: SettingOf[];
+  /** Those of them that came with the present model, since the one before had no such setting. */
+  added?: SettingOf[];
 }
 
 interface NodeSettings extends GenerationChoices {

@@ -4,6 +4,7 @@ import { buildRequest } from '../server/mcp/tools/quick-dispatch.ts';
 import { checkParameters, type QuickParameters } from '../server/mcp/tools/quick-parameters.ts';
 import { pickModelSettings } from '../shared/generation-settings.ts';
 import { getNodeModelId } from '../shared/models/model-settings.ts';
+import { withNewChoice } from '../shared/models/node-choice.ts';
 import { getOrderOptions } from '../shared/models/orders.ts';
 import { getVideoOptions } from '../shared/models/video-choices.ts';
 import { IMAGE_MODELS, PROVIDERS, VIDEO_MODELS } from '../shared/providers.ts';
@@ -92,7 +93,7 @@ test.each<{ type: 'Image' | 'Video'; inputs: Input[]; videoMode?: VideoMode }>([
     offered += 1;
     const orderWith = async (option: NodePatch, changed?: number) => {
       const requests = await pressGenerate(
-        place({ ...node, ...option }, inputs, changed),
+        place({ ...node, ...withNewChoice(node, option) }, inputs, changed),
         extractLastVideoFrame,
       );
       const [request] = requests;

@@ -6,7 +6,7 @@ import sharp from 'sharp';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { recogniseFile } from '../server/services/library/media-intake.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
-import { buildModelPatch } from '../shared/models/model-patch.ts';
+import { chooseModel, withNewChoice } from '../shared/models/node-choice.ts';
 import { isNodeAtWork } from '../shared/workflow-node.ts';
 import { resultUrlsOf } from '../src/document/results/image-results.ts';
 import { mediaUrlKey } from '../src/document/results/media-key.ts';
@@ -183,7 +183,7 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
           id: nodeId,
           patch: (node) => ({
             prompt: `A fox for ${name}`,
-            ...buildModelPatch({ ...node, ...wishes }, model, 0),
+            ...chooseModel({ ...node, ...withNewChoice(node, wishes) }, model, 0),
           }),
         });
         generateNode(nodeId);

@@ -43,7 +43,10 @@ test('whatever is put right once can run, with every model and every kind of inp
 test('a larger size of Veo leaves its full length only', () => {
   const node = { type: 'Video', model: 'veo-3.1', aspectRatio: '16:9', videoDuration: 4 } as const;
   expect(repairNode({ ...node, resolution: '720p' }, feed([]), all)).toBeUndefined();
-  expect(repairNode({ ...node, resolution: '4K' }, feed([]), all)).toEqual({ videoDuration: 8 });
+  expect(repairNode({ ...node, resolution: '4K' }, feed([]), all)).toEqual({
+    videoDuration: 8,
+    choice: { settings: { videoDuration: 4 } },
+  });
 });
 
 test('what the model knows nothing of is left out of the request', () => {
@@ -51,10 +54,14 @@ test('what the model knows nothing of is left out of the request', () => {
   const picture = { type: 'Image', ...settings, variationCount: 1 } as const;
   const repair = (model: string) => repairNode({ ...picture, model }, feed([]), all);
   expect(repair('gemini-flash')).toBeUndefined();
-  expect(repair('gemini-flash-lite')).toEqual({ webSearch: undefined });
+  expect(repair('gemini-flash-lite')).toEqual({
+    webSearch: undefined,
+    choice: { settings: { webSearch: true } },
+  });
   expect(repair('morlavex-nano-banana-2')).toEqual({
     webSearch: undefined,
     thinkingLevel: undefined,
+    choice: { settings: { webSearch: true, thinkingLevel: 'high' } },
   });
 });
 

@@ -1,27 +1,49 @@
-import { type ModelSettings, pickModelSettings } from '../generation-settings.ts';
-import type { NodePatch, WorkflowNode } from '../workflow-node.ts';
+import { changedSettings, pickModelSettings, SETTING_NAMES } from '../generation-settings.ts';
+import { isAudioNodeType, isReferenceNodeType, type NodePatch } from '../workflow-node.ts';
+import { parseAspectRatioLabel } from './aspect-ratio.ts';
 import { getImageChoices, getStyleChoices, replaceImageModel } from './image-choices.ts';
-import { buildModelPatch } from './model-patch.ts';
-import { getNodeModelId } from './model-settings.ts';
+import { getNodeModelId, switchModelKeepingVariant } from './model-settings.ts';
+import { findClosestAspectRatioOption } from './nearest-option.ts';
+import { asChosen, type GeneratingNode, giveModel, keepChoice } from './node-choice.ts';
 import type { NodeFeed } from './node-feed.ts';
 import { repairSettings } from './orders.ts';
 import { getVideoChoices, lacksReferences, replaceVideoModel } from './video-choices.ts';
 
-type GeneratingNode = ModelSettings &
-  Pick<WorkflowNode, 'type' | 'model' | 'imageModel' | 'videoModel'>;
-
 /**
- * The changes to a node's model and settings without which it can't be generated now. Undefined if it
- * needs none. Called before a node is shown or started.
+ * The changes that give a node the chosen model and settings, or the nearest that it can be generated
+ * with now. Undefined if it has them. The result depends only on the choice, the inputs and the usable
+ * models, so every detour leads back. `feed` must be that of the node `asChosen`.
  */
 export function repairNode(
   node: GeneratingNode,
   feed: NodeFeed,
   activeModelIds: ReadonlySet<string>,
 ): NodePatch | undefined {
-  const patch = findRepair(node, feed, activeModelIds);
-  // Repeated until nothing changes: a new model has other settings, a new resolution fewer durations.
-  return patch && { ...patch, ...repairNode({ ...node, ...patch }, feed, activeModelIds) };
+  const chosen = asChosen(node);
+  const possible = repairAll(chosen, feed, activeModelIds);
+  return findChanges(node, { ...possible, choice: keepChoice(chosen, possible) });
+}
+
+/** Repairs until nothing changes: a new model has other settings, a new resolution fewer durations. */
+function repairAll(
+  node: GeneratingNode,
+  feed: NodeFeed,
+  activeModelIds: ReadonlySet<string>,
+): GeneratingNode {
+  const repair = findRepair(node, feed, activeModelIds);
+  return repair ? repairAll({ ...node, ...repair }, feed, activeModelIds) : node;
+}
+
+/** The changes between the nodes, always with the choice, so that they don't count as chosen themselves. */
+function findChanges(node: GeneratingNode, now: GeneratingNode): NodePatch | undefined {
+  const names = (['imageModel', 'videoModel', ...SETTING_NAMES] as const).filter(
+    (name) => node[name] !== now[name],
+  );
+  const { choice } = now;
+  const isSame = names.length === 0 && JSON.stringify(node.choice) === JSON.stringify(choice);
+  return isSame
+    ? undefined
+    : { ...Object.fromEntries(names.map((name) => [name, now[name]])), choice };
 }
 
 function findRepair(
@@ -32,21 +54,38 @@ function findRepair(
   const modelId = getNodeModelId(node);
   const settings = pickModelSettings(node);
   const inputCount = feed.inputs.length;
+  const replaceBy = ({ id }: { id: string }) =>
+    giveModel(node, switchModelKeepingVariant(modelId, id), inputCount);
   if (node.type === 'Image' || node.type === 'Style') {
     const getChoices = node.type === 'Style' ? getStyleChoices : getImageChoices;
     const choices = getChoices(modelId, inputCount, activeModelIds);
     const replacement = replaceImageModel(choices);
-    if (replacement) return buildModelPatch(node, replacement.id, inputCount);
+    if (replacement) return replaceBy(replacement);
     return choices.model && repairSettings({ type: node.type, modelId, settings, feed });
   }
   if (node.type === 'Video') {
     const choices = getVideoChoices({ modelId, ...settings }, feed, activeModelIds);
     const replacement = replaceVideoModel(choices, feed);
-    if (replacement) return buildModelPatch(node, replacement.id, inputCount);
+    if (replacement) return replaceBy(replacement);
     const { model } = choices;
     if (!model) return undefined;
     if (modelId !== model.id && lacksReferences(modelId, feed)) return { videoModel: model.id };
-    return repairSettings({ type: node.type, modelId, settings, feed });
+    const shaped = { ...settings, ...takeShapeOfInput(node, feed, model.aspectRatios) };
+    const repair = repairSettings({ type: node.type, modelId, settings: shaped, feed });
+    return changedSettings(settings, { ...shaped, ...repair });
   }
   return undefined;
+}
+
+/** A clip whose aspect ratio nobody has chosen takes that of the picture or the clip it is made from. */
+function takeShapeOfInput(
+  { choice, aspectRatio }: GeneratingNode,
+  { inputs, ratio }: NodeFeed,
+  options: readonly string[],
+) {
+  const first = inputs.find(({ type }) => !isAudioNodeType(type));
+  const isOpen = choice?.unchosen?.includes('aspectRatio') && parseAspectRatioLabel(aspectRatio);
+  return isOpen && first && !isReferenceNodeType(first.type)
+    ? { aspectRatio: findClosestAspectRatioOption(ratio, options, aspectRatio as string) }
+    : {};
 }

@@ -9,7 +9,7 @@ import { refuseOrder } from '../document/changes/node-order.ts';
 import { describeReference, referenceKindForCategory } from '../document/files/reference-node.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { canvas } from '../document/store.ts';
-import { getActiveModelIds } from '../models/available-models.ts';
+import { getActiveModelIds } from '../models/active-models.ts';
 import { useProviderStatuses, validProviderIds } from '../providers/provider-status.ts';
 import { generationQueue } from '../queue/index.ts';
 import { getProgress, isExecuting } from '../queue/queue-job.ts';

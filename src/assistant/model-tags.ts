@@ -1,7 +1,8 @@
 import { useMemo } from 'react';
 import type { ModelTagEntry } from '../../shared/model-tags.ts';
 import { OFFERED_IMAGE_MODELS, OFFERED_VIDEO_MODELS } from '../../shared/providers.ts';
-import { getActiveModelIds, useActiveModelIds } from '../models/available-models.ts';
+import { getActiveModelIds } from '../models/active-models.ts';
+import { useActiveModelIds } from '../models/available-models.ts';
 
 const all: readonly ModelTagEntry[] = [
   ...OFFERED_IMAGE_MODELS.map((model) => ({ ...model, kind: 'image' as const })),

@@ -18,7 +18,7 @@ import { EMPTY_DOCUMENT } from '../document/document.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { canvas } from '../document/store.ts';
 import { toImageSizeParameter } from '../generation/image-request.ts';
-import { getActiveModelIds } from '../models/available-models.ts';
+import { getActiveModelIds } from '../models/active-models.ts';
 import { writeEnabledModelIds } from '../models/enabled-models.ts';
 import { useProviderStatuses } from '../providers/provider-status.ts';
 import { generateNode, queueNode } from '../queue/index.ts';

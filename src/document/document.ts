@@ -1,3 +1,4 @@
+import { withNewChoice } from '../../shared/models/node-choice.ts';
 import type {
   GroupAlignment,
   NodePatch,
@@ -167,7 +168,7 @@ function createPatcher(change: PatchChange) {
     if (!update) return node;
     let patched = known.get(node);
     if (!patched) {
-      const patch = patchOf(update, node);
+      const patch = withNewChoice(node, patchOf(update, node));
       patched = isMeant(node) && differsFrom(node, patch) ? { ...node, ...patch } : node;
       known.set(node, patched);
     }

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { makeNode } from '../../tests/kit/make-node.ts';
+import { rememberModelSettings } from '../models/model-memory.ts';
 import { createConnectedNode, createNodeAt } from './node-factory.ts';
+import { canvas } from './store.ts';
 
 const viewport = { x: 100, y: 50, zoom: 0.5 };
 
@@ -32,11 +34,18 @@ test.each([
 });
 
 test.each([
-  ['4:3', '16:9'],
-  ['3:4', '9:16'],
-  [undefined, '16:9'],
-])('a clip made from a clip of %s is %s', (resultAspectRatio, aspectRatio) => {
-  const source = makeNode('clip', 'Video', { resultAspectRatio });
-  const { node } = createConnectedNode('Video', source, { side: 'right' }, viewport);
-  expect(node.aspectRatio).toBe(aspectRatio);
-});
+  ['Video', '4:3', '16:9'],
+  ['Video', '3:4', '9:16'],
+  ['Image', '2:3', '9:16'],
+  ['Image', undefined, '9:16'],
+] as const)(
+  'a clip made from a node of type %s in %s is %s, whichever shape was chosen last',
+  (type, resultAspectRatio, aspectRatio) => {
+    rememberModelSettings('morlavex-gemini-omni', { aspectRatio: '9:16' });
+    const made = { status: 'success', resultUrl: '/a', resultAspectRatio } as const;
+    const source = makeNode('source', type, made);
+    const { node } = createConnectedNode('Video', source, { side: 'right' }, viewport);
+    canvas.edit({ kind: 'add', nodes: [source, node] });
+    expect(canvas.getNode(node.id)?.aspectRatio).toBe(aspectRatio);
+  },
+);

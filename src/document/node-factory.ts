@@ -1,11 +1,5 @@
-import { parseAspectRatioLabel } from '../../shared/models/aspect-ratio.ts';
-import {
-  MORLAVEX_IMAGE_LITE_MODEL,
-  MORLAVEX_VIDEO_OMNI_MODEL,
-} from '../../shared/morlavex-managed-models.ts';
 import type { NodePatch, NodeType, Viewport, WorkflowNode } from '../../shared/workflow-node.ts';
-import { getLastModelForType } from '../models/model-memory.ts';
-import { getModelDefaultSettings } from '../models/model-settings.ts';
+import { startWithModel } from '../models/start-model.ts';
 import { createNodeId } from './node-id.ts';
 import { getNodeHeight, getNodeWidth, NODE_GAP } from './places/node-size.ts';
 import { type ScreenPoint, toCanvas } from './places/points.ts';
@@ -13,19 +7,10 @@ import { type ScreenPoint, toCanvas } from './places/points.ts';
 /** The fields of a new node of this type. */
 export function getDefaultNodeFields(type: NodeType): NodePatch {
   switch (type) {
-    case 'Video': {
-      const model = getLastModelForType(type) ?? MORLAVEX_VIDEO_OMNI_MODEL.id;
-      return {
-        model,
-        videoModel: model,
-        videoMode: 'standard',
-        ...getModelDefaultSettings(model),
-      };
-    }
-    case 'Image': {
-      const model = getLastModelForType(type) ?? MORLAVEX_IMAGE_LITE_MODEL.id;
-      return { model, imageModel: model, ...getModelDefaultSettings(model) };
-    }
+    case 'Video':
+      return { videoMode: 'standard', ...startWithModel(type) };
+    case 'Image':
+      return startWithModel(type);
     case 'Link':
       return { model: 'Link', title: 'Link', linkPreviewStatus: 'idle' };
     default:
@@ -85,10 +70,7 @@ export function createConnectedNode(
   const node: WorkflowNode = {
     ...blank,
     ...words,
-    ...(isFed && {
-      aspectRatio: inheritedAspectRatio(type, source) ?? blank.aspectRatio,
-      parentIds: [source.id],
-    }),
+    ...(isFed && { choice: withOpenShape(blank), parentIds: [source.id] }),
     ...overrides,
   };
   const place = dropPoint
@@ -116,12 +98,13 @@ const trimmedAudioWords = ({ title, prompt }: WorkflowNode) => ({
   prompt: prompt || title || 'Audio',
 });
 
-/** A clip made from another clip keeps its orientation. */
-function inheritedAspectRatio(type: NodeType, source: WorkflowNode) {
-  if (type !== 'Video' || (source.type !== 'Video' && source.type !== 'Video Trim')) {
-    return undefined;
-  }
-  const ratio = parseAspectRatioLabel(source.resultAspectRatio || source.aspectRatio);
-  if (ratio === undefined) return undefined;
-  return ratio >= 1 ? '16:9' : '9:16';
+/**
+ * A clip that begins with an input takes the aspect ratio of that, whichever was chosen for the last
+ * clip.
+ */
+function withOpenShape({ type, choice }: WorkflowNode): WorkflowNode['choice'] {
+  const { unchosen = [] } = choice ?? {};
+  return type === 'Video' && !unchosen.includes('aspectRatio')
+    ? { ...choice, unchosen: ['aspectRatio', ...unchosen] }
+    : choice;
 }

@@ -1,6 +1,8 @@
 import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
+import { getActiveModelIds, watchActiveModelIds } from '../models/active-models.ts';
+import { returnChoices } from './changes/return-choices.ts';
 import {
   applyChanges,
   type CanvasChange,
@@ -84,7 +86,16 @@ const fresh = (document: CanvasDocument): CanvasState => ({
 
 type Listener = (state: CanvasState, before: CanvasState) => void;
 
-export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
+type Nodes = readonly WorkflowNode[];
+
+/**
+ * `settle` changes the nodes themselves after each change, before anybody sees them. Without the nodes
+ * `before`, it has to look at all.
+ */
+export function createCanvas(
+  document: CanvasDocument = EMPTY_DOCUMENT,
+  settle: (nodes: Nodes, before?: Nodes) => Nodes = (nodes) => nodes,
+) {
   const inner = createStore<CanvasState>(() => fresh(document));
   const { getState, setState } = inner;
   const listeners = new Set<Listener>();
@@ -123,6 +134,7 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
     const selected = before.selectedNodeIds.filter((id) => index.has(id));
     setState({
       ...after,
+      nodes: after.nodes === before.nodes ? after.nodes : settle(after.nodes, before.nodes),
       history,
       version,
       ...(selected.length !== before.selectedNodeIds.length && { selectedNodeIds: selected }),
@@ -185,6 +197,13 @@ export function createCanvas(document: CanvasDocument = EMPTY_DOCUMENT) {
       const state = getState();
       const after = applyChanges(documentOf(state), [changes].flat() as CanvasChange[]);
       commit(state, after, state.history, state.version);
+    },
+
+    /** Settles all nodes, when something else than the canvas has changed. */
+    settle() {
+      const { nodes } = getState();
+      const settled = settle(nodes);
+      if (settled !== nodes) setState({ nodes: settled });
     },
 
     /** Ends an undo step: the next edit starts a new one, even with the same mark. */
@@ -282,7 +301,10 @@ export const hasUnsavedChanges = ({ nodes, version, savedVersion }: CanvasState)
 export type Canvas = ReturnType<typeof createCanvas>;
 
 /** The canvas of this window. */
-export const canvas = createCanvas();
+export const canvas = createCanvas(EMPTY_DOCUMENT, (nodes, before) =>
+  returnChoices(nodes, getActiveModelIds, before),
+);
+watchActiveModelIds(canvas.settle);
 
 /** Reads a value from the canvas. The component renders again only when the value changes. */
 export const useCanvas = <Selected>(select: (state: CanvasState) => Selected) =>

@@ -26,7 +26,6 @@ export const generateVideo: Maker = async (
   // Extracting the frame can take long. If the run was cancelled meanwhile, nothing is ordered.
   if (!run.isCurrent()) return;
   const { generationInputs, sourceRatio, extendsNatively, ...media } = inputs;
-  const aspectRatio = sourceRatio ?? node.aspectRatio;
   const told = getNodeSettings(node, run.nodes);
   const settings = {
     aspectRatio: extendsNatively ? undefined : (sourceRatio ?? told.aspectRatio),
@@ -60,8 +59,7 @@ export const generateVideo: Maker = async (
     status: 'success',
     ...addVideoResults(latest, [resultUrl], videoSettingsOf(node)),
     ...addGenerations(latest, [answer]),
-    aspectRatio,
-    resultAspectRatio: slashRatio(aspectRatio),
+    resultAspectRatio: slashRatio(sourceRatio ?? node.aspectRatio),
     generationInputs,
     isUploadedAsset: false,
     errorMessage: undefined,

@@ -1,5 +1,6 @@
 import { clampIndex } from '../../shared/clamp.ts';
 import { nearestAspectLabel } from '../../shared/models/aspect-ratio.ts';
+import { adoptShape } from '../../shared/models/node-choice.ts';
 import { resolveMediaUrl } from '../backend/media-url.ts';
 import { resultUrlsOf } from '../document/results/image-results.ts';
 import { shownResultIndex } from '../document/results/shown-picture.ts';
@@ -40,8 +41,17 @@ export const createVideoMeasurement =
     const url = canvas.getNode(nodeId)?.resultUrl;
     const resultAspectRatio = url && (await measure(url));
     if (!resultAspectRatio) return;
-    const patch = { resultAspectRatio, aspectRatio: nearestAspectLabel(resultAspectRatio) };
-    canvas.amend({ kind: 'patch', id: nodeId, patch, where: { resultUrl: url } });
+    const shape = nearestAspectLabel(resultAspectRatio);
+    canvas.amend({
+      kind: 'patch',
+      id: nodeId,
+      patch: (node) => ({
+        resultAspectRatio,
+        ...(node.lastVideoGenerationSettings?.aspectRatio !== shape &&
+          adoptShape(node, resultAspectRatio)),
+      }),
+      where: { resultUrl: url },
+    });
   };
 
 /** The aspect ratio of a picture, such as "1920/1080". Undefined if it can't be loaded. */

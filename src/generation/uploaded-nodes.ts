@@ -23,6 +23,7 @@ const common = () => ({
   model: 'Upload',
   isUploadedAsset: true,
   parentIds: [],
+  choice: { unchosen: ['aspectRatio' as const] },
 });
 
 const makers: Record<MediaKind, (media: UploadedMedia) => Promise<WorkflowNode>> = {

@@ -3,6 +3,8 @@ import {
   MORLAVEX_PROVIDER_ID,
 } from '../../shared/morlavex-managed-models.ts';
 import { IMAGE_MODELS, VIDEO_MODELS } from '../../shared/providers.ts';
+import { useProviderStatuses, validProviderIds } from '../providers/provider-status.ts';
+import { useEnabledModelIds } from './enabled-models.ts';
 
 /** The ids of the usable models: enabled ones that are managed or whose provider has a valid key. */
 export function resolveActiveModelIds({
@@ -26,4 +28,25 @@ export function resolveActiveModelIds({
     managedModelIds,
     managedReady: managedProviderStatus === 'ready',
   };
+}
+
+/** The ids of the models that the person can use now. Components read them with `useActiveModelIds`. */
+export const getActiveModelIds = (): ReadonlySet<string> =>
+  resolveActiveModelIds({
+    enabledModels: useEnabledModelIds.getState(),
+    validatedProviderIds: validProviderIds(useProviderStatuses.getState()),
+  }).activeModelIds;
+
+/** Calls the listener whenever other models can be used. */
+export function watchActiveModelIds(listener: () => void) {
+  const read = () => [...getActiveModelIds()].join();
+  let known = read();
+  const look = () => {
+    const now = read();
+    if (now === known) return;
+    known = now;
+    listener();
+  };
+  useEnabledModelIds.subscribe(look);
+  useProviderStatuses.subscribe(look);
 }

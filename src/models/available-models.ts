@@ -17,13 +17,6 @@ export function useActiveModelIds(): ReadonlySet<string> {
   );
 }
 
-/** The same, outside of components. */
-export const getActiveModelIds = () =>
-  resolveActiveModelIds({
-    enabledModels: useEnabledModelIds.getState(),
-    validatedProviderIds: validProviderIds(useProviderStatuses.getState()),
-  }).activeModelIds;
-
 const REASONS: Record<Exclude<ManagedProviderStatus, 'ready'>, string> = {
   provisioning: 'Morlavex is preparing your models. This takes a moment.',
   repairing: 'Morlavex is preparing your models again. This takes a moment.',

@@ -1,5 +1,4 @@
 import { takesInputs } from '../../shared/models/image-choices.ts';
-import { buildModelPatch } from '../../shared/models/model-patch.ts';
 import type { NodeFeed } from '../../shared/models/node-feed.ts';
 import { canMakeVideo } from '../../shared/models/video-choices.ts';
 import {
@@ -19,6 +18,7 @@ import {
   type NodeType,
   type WorkflowNode,
 } from '../../shared/workflow-node.ts';
+import { chooseModelFor } from './model-settings.ts';
 
 export type SelectionModel =
   { kind: 'image'; model: ImageModelEntry } | { kind: 'video'; model: VideoModelEntry };
@@ -84,5 +84,5 @@ export function buildSelectionModelPatch(
   { kind, model }: SelectionModel,
   inputCount = 0,
 ): NodePatch | undefined {
-  return canChangeModel(node, kind) ? buildModelPatch(node, model.id, inputCount) : undefined;
+  return canChangeModel(node, kind) ? chooseModelFor(node, model.id, inputCount) : undefined;
 }

@@ -37,6 +37,8 @@ export function followCanvas({ canvas, queue, launcher, removed, storage }: Foll
     if (state.jobs.length > 0) logQueue('recovery:queue-hydrated', { jobs: state.jobs.length });
     if (kept || patches.size > 0) queue.install(state, patches);
     queue.refresh();
+    // Not earlier: what is queued is generated as it was ordered.
+    canvas.settle();
   }
 
   /** Moves the snapshot when the project gets an id, by its first save or by "Save as". */

@@ -26,7 +26,7 @@ import { hasRequiredPrompt, MISSING_PROMPT } from '../generation/required-prompt
 import { createGenerationRunner } from '../generation/runner.ts';
 import { extractVideoFrameAt } from '../generation/video-frames.ts';
 import { createVideoStills } from '../generation/video-stills.ts';
-import { getActiveModelIds } from '../models/available-models.ts';
+import { getActiveModelIds } from '../models/active-models.ts';
 import {
   getPromptImprovement,
   subscribePromptImprovements,

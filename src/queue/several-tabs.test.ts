@@ -108,7 +108,6 @@ vi.mock('../generation/measure-results.ts', () => ({
   createResultMeasurement: () => async () => {},
   createVideoMeasurement: () => async () => {},
 }));
-vi.mock('../models/available-models.ts', () => ({ getActiveModelIds: () => new Set([MODEL]) }));
 
 function prepareBrowser() {
   for (const level of ['error', 'warn', 'debug', 'log'] as const) {

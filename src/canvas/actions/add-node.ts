@@ -1,4 +1,5 @@
-import { findVideoModel, OFFERED_VIDEO_MODELS } from '../../../shared/providers.ts';
+import { feedFrom } from '../../../shared/models/node-feed.ts';
+import { repairNode } from '../../../shared/models/repair-node.ts';
 import {
   isAudioNodeType,
   type NodePatch,
@@ -11,8 +12,7 @@ import type { CanvasChange } from '../../document/document.ts';
 import { besideSource, createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
 import { moveClear } from '../../document/places/free-place.ts';
 import { canvas } from '../../document/store.ts';
-import { getActiveModelIds } from '../../models/available-models.ts';
-import { getModelDefaultSettings } from '../../models/model-settings.ts';
+import { getActiveModelIds } from '../../models/active-models.ts';
 import { requestPromptFocus } from '../controls/prompt-cursor.ts';
 import { lastCardId } from '../keyboard/last-card.ts';
 import { middleOfView } from '../surface/surface-element.ts';
@@ -88,17 +88,6 @@ function planNode(
   };
 }
 
-/**
- * The settings of a video model that takes sound, for a clip that starts from a sound: most models take
- * none.
- */
-function modelForSound({ type, videoModel }: WorkflowNode): NodePatch {
-  if (type !== 'Video' || findVideoModel(videoModel)?.supportsReferenceAudios) return {};
-  const active = getActiveModelIds();
-  const model = OFFERED_VIDEO_MODELS.find(
-    ({ id, supportsReferenceAudios }) => supportsReferenceAudios && active.has(id),
-  );
-  return model
-    ? { ...getModelDefaultSettings(model.id), model: model.id, videoModel: model.id }
-    : {};
-}
+/** A video model that takes sound, for a clip that starts from one: most take none. */
+const modelForSound = (node: WorkflowNode): NodePatch | undefined =>
+  repairNode(node, feedFrom(['Audio']), getActiveModelIds());

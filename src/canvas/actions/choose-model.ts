@@ -1,16 +1,13 @@
-import { buildModelPatch } from '../../../shared/models/model-patch.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
-import { rememberNodeModelSettings } from '../../models/model-settings.ts';
-import { forgetCorrection } from '../../models/node-corrections.ts';
+import { chooseModelFor, rememberNodeModelSettings } from '../../models/model-settings.ts';
 
 /** Gives a picture or a clip another model. */
 export function chooseModel(id: string, modelId: string) {
   const before = canvas.getNode(id);
   if (!before) return;
   const inputCount = getConnectedInputs(before, indexNodes(canvas.getState().nodes)).length;
-  canvas.edit({ kind: 'patch', id, patch: buildModelPatch(before, modelId, inputCount) });
-  forgetCorrection(id);
+  canvas.edit({ kind: 'patch', id, patch: chooseModelFor(before, modelId, inputCount) });
   rememberNodeModelSettings(canvas.getNode(id) ?? before);
 }

@@ -1,9 +1,8 @@
+import { findRepair } from '../../document/changes/mend-nodes.ts';
 import { getNodeFeed } from '../../document/changes/node-feed.ts';
-import { completeNodeSettings } from '../../document/changes/node-order.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
-import { forgetCorrection } from '../../models/node-corrections.ts';
 import {
   buildSelectionModelPatch,
   canChangeModel,
@@ -41,8 +40,8 @@ export function chooseSelectionModel(
     const node = index.get(id);
     const inputCount = node ? getConnectedInputs(node, index).length : 0;
     const patch = node && buildSelectionModelPatch(node, choice, inputCount);
-    return patch ? { id, ...patch, ...completeNodeSettings({ ...node, ...patch }, index) } : [];
+    if (!patch) return [];
+    return { id, ...patch, ...findRepair({ ...node, ...patch }, index, enabledModels) };
   });
   canvas.edit({ kind: 'patch-each', patches });
-  for (const { id } of patches) forgetCorrection(id);
 }

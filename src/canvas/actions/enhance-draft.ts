@@ -3,7 +3,7 @@ import { createConnectedNode } from '../../document/node-factory.ts';
 import { moveClear } from '../../document/places/free-place.ts';
 import { shownGeneration } from '../../document/results/result-generations.ts';
 import { canvas } from '../../document/store.ts';
-import { getModelDefaultSettings } from '../../models/model-settings.ts';
+import { startWithModel } from '../../models/start-model.ts';
 import { generateNodes } from '../../queue/index.ts';
 import type { CanvasAction } from './action.ts';
 
@@ -31,11 +31,9 @@ export const enhanceDraft: CanvasAction = {
     if (!draft || !model) return;
     const { viewport, nodes } = canvas.getState();
     const { node } = createConnectedNode('Video', draft, { side: 'right' }, viewport, {
-      ...getModelDefaultSettings(model),
+      ...startWithModel('Video', model),
       title: 'Enhanced Draft',
       videoMode: 'draft-enhance',
-      model,
-      videoModel: model,
       resolution: '720p',
     });
     canvas.edit({ kind: 'add', nodes: [moveClear(node, nodes)] });

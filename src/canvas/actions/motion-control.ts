@@ -4,8 +4,8 @@ import { createConnectedNode, createNodeAt } from '../../document/node-factory.t
 import { moveClear } from '../../document/places/free-place.ts';
 import { getNodeHeight, getNodeWidth, NODE_GAP } from '../../document/places/node-size.ts';
 import { canvas } from '../../document/store.ts';
-import { getActiveModelIds } from '../../models/available-models.ts';
-import { getModelDefaultSettings } from '../../models/model-settings.ts';
+import { getActiveModelIds } from '../../models/active-models.ts';
+import { startWithModel } from '../../models/start-model.ts';
 import type { CanvasAction } from './action.ts';
 
 const BELOW = 56;
@@ -31,11 +31,9 @@ export const motionControl: CanvasAction = {
     const { viewport, nodes } = canvas.getState();
     const place = { side: 'right', dropPoint: point } as const;
     const { node } = createConnectedNode('Video', source, place, viewport, {
-      ...getModelDefaultSettings(model),
+      ...startWithModel('Video', model),
       title: 'Motion Control',
       videoMode: 'reference',
-      model,
-      videoModel: model,
     });
     const video = point ? node : moveClear(node, nodes);
     const blank = createNodeAt('Image', { x: 0, y: 0 }, viewport);

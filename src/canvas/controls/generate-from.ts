@@ -2,7 +2,7 @@ import { mendNode } from '../../document/changes/mend-nodes.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, isOnlySelected } from '../../document/store.ts';
 import { hasRequiredPrompt } from '../../generation/required-prompt.ts';
-import { getActiveModelIds } from '../../models/available-models.ts';
+import { getActiveModelIds } from '../../models/active-models.ts';
 import { generateNode, queueNode } from '../../queue/index.ts';
 import { focusPrompt, requestPromptFocus } from './prompt-cursor.ts';
 

@@ -1,36 +1,29 @@
-import { useEffect } from 'react';
+import { asChosen } from '../../../shared/models/node-choice.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../../shared/morlavex-managed-models.ts';
+import { withRepairedSettings } from '../../document/changes/mend-nodes.ts';
+import { getNodeFeed } from '../../document/changes/node-feed.ts';
 import { getNodeOrder } from '../../document/changes/node-order.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodes } from '../../document/store.ts';
 import { useActiveModelIds, useManagedModelsTrouble } from '../../models/available-models.ts';
+import { describeReplacements } from '../../models/describe-replacements.ts';
 import type { MediaModel } from '../../models/model-groups.ts';
-import {
-  describeChangedSettings,
-  describeReplacement,
-  forgetCorrection,
-  useCorrections,
-} from '../../models/node-corrections.ts';
-import { useNodeFeed } from './use-node-settings.ts';
 
 /**
- * A message about what Generate orders here: that the model or a chosen setting gave way, or that the
- * provider has a problem.
+ * A message about what Generate orders here: that it isn't the chosen model or setting for the moment, or
+ * that the provider has a problem.
  */
 export function useModelNotice(id: string, model: MediaModel | undefined) {
-  const correction = useCorrections((corrections) => corrections[id]);
-  const feed = useNodeFeed(id);
   const activeIds = useActiveModelIds();
   const trouble = useManagedModelsTrouble();
-  const settings = useNodes((nodes) => {
+  const replaced = useNodes((nodes) => {
     const index = indexNodes(nodes);
-    const node = correction && index.get(id);
-    const order = node && getNodeOrder(node, index);
-    return order ? describeChangedSettings(order, correction) : '';
+    const node = index.get(id);
+    const shown = node && withRepairedSettings(node, index, activeIds);
+    const order = shown && getNodeOrder(shown, index);
+    if (!order) return '';
+    const feed = getNodeFeed(asChosen(shown), index);
+    return describeReplacements({ ...order, feed }, shown.choice, activeIds);
   });
-  // The message is shown until the panel closes.
-  useEffect(() => () => forgetCorrection(id), [id]);
-  const replaced = correction?.model && describeReplacement(correction.model, feed, activeIds);
-  const change = [replaced, settings].filter(Boolean).join(' ');
-  return change || (model?.provider === MORLAVEX_PROVIDER_ID ? trouble : undefined);
+  return replaced || (model?.provider === MORLAVEX_PROVIDER_ID ? trouble : undefined);
 }

@@ -8,7 +8,7 @@ import { getNodeBox } from '../../document/places/node-size.ts';
 import { type Box, boxHolds, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
 import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
-import { getActiveModelIds } from '../../models/available-models.ts';
+import { getActiveModelIds } from '../../models/active-models.ts';
 import { showAlert, showNote } from '../../ui/alerts.tsx';
 import { closeMenu, openMenu } from '../menus/menu-store.ts';
 import { screenPointOf } from '../surface/surface-element.ts';

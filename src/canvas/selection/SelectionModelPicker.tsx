@@ -4,7 +4,8 @@ import { useShallow } from 'zustand/react/shallow';
 import { keepLast } from '../../document/keep-last.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, type Scene, useScene } from '../../document/store.ts';
-import { getActiveModelIds, useActiveModelIds } from '../../models/available-models.ts';
+import { getActiveModelIds } from '../../models/active-models.ts';
+import { useActiveModelIds } from '../../models/available-models.ts';
 import { uniqueModelName } from '../../models/provider-labels.ts';
 import {
   getCommonSelectionModel,

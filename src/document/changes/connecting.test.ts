@@ -28,14 +28,6 @@ test('of two clips only the first gives its frame to an image', () => {
   });
 });
 
-test('a clip made from a clip takes its ratio while none was chosen', () => {
-  const source = makeNode('v', 'Video', { aspectRatio: '9:16' });
-  const target = makeNode('w', 'Video', { aspectRatio: 'Auto' });
-  expect(patched(connectNodes(['v'], 'w', [source, target]))).toMatchObject({
-    aspectRatio: '9:16',
-  });
-});
-
 test('taking one input away keeps the order of the others', () => {
   const frameInputs: WorkflowNode['frameInputs'] = [
     { nodeId: 'y', order: 'start' },

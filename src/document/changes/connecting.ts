@@ -1,12 +1,7 @@
-import {
-  isVideoNode,
-  isVideoNodeType,
-  type NodePatch,
-  type WorkflowNode,
-} from '../../../shared/workflow-node.ts';
+import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { CanvasChange } from '../document.ts';
 import { canConnectNodes, getVideoFrameSelectionDefaults } from '../inputs/connections.ts';
-import { indexNodes, type NodeIndex } from '../node-index.ts';
+import { indexNodes } from '../node-index.ts';
 
 /**
  * The changes that connect the sources to the target, one after the other, as far as the connection
@@ -29,7 +24,6 @@ export function connectNodes(
     patch = {
       ...patch,
       ...(frame !== 'refused' && frame),
-      ...inheritedRatio(source, target, now),
       parentIds: [...target.parentIds, id],
     };
     target = { ...target, ...patch } as WorkflowNode;
@@ -40,15 +34,6 @@ export function connectNodes(
     now = own.set(targetId, target);
   }
   return patch.parentIds ? [{ kind: 'patch', id: targetId, patch }] : [];
-}
-
-/** A clip that continues another clip takes over its aspect ratio, unless the person has chosen one. */
-function inheritedRatio(source: WorkflowNode, target: WorkflowNode, nodes: NodeIndex) {
-  const hasOtherInputs = target.parentIds.some((id) => nodes.get(id)?.type !== 'Text');
-  const isOpen = target.aspectRatio === 'Auto' || !hasOtherInputs;
-  return isVideoNode(source) && isVideoNodeType(target.type) && isOpen && source.aspectRatio
-    ? { aspectRatio: source.aspectRatio }
-    : {};
 }
 
 export const disconnectNodes = (

@@ -1,16 +1,11 @@
 import { expect, test } from 'vitest';
-import { findCatalogModel } from '../../../shared/models/model-settings.ts';
 import type { NodePatch } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
-import {
-  describeChangedSettings,
-  describeReplacement,
-  useCorrections,
-} from '../../models/node-corrections.ts';
+import { describeReplacements } from '../../models/describe-replacements.ts';
 import { EMPTY_DOCUMENT } from '../document.ts';
 import { indexNodes } from '../node-index.ts';
 import { createCanvas } from '../store.ts';
-import { mendNode, mendNodeAtRest, withRepairedSettings } from './mend-nodes.ts';
+import { mendNodeAtRest, withRepairedSettings } from './mend-nodes.ts';
 import { getNodeFeed } from './node-feed.ts';
 import { getNodeOrder } from './node-order.ts';
 
@@ -41,36 +36,10 @@ test('only a node at rest gets another model, and its panel says why and who pay
   expect(shown).toEqual([LITE, 'gemini-pro', 'gemini-pro']);
   for (const id of statuses) mendNodeAtRest(canvas, id, active);
   expect(canvas.getState().nodes.map(({ imageModel }) => imageModel)).toEqual(shown);
-  expect(
-    describeReplacement(
-      useCorrections.getState().idle!.model!,
-      { mode: 'text-to-video', inputs: [] },
-      active,
-    ),
-  ).toBe(
+  const node = canvas.getNode('idle')!;
+  expect(describeReplacements(getNodeOrder(node, index)!, node.choice, active)).toBe(
     'Nano Banana Pro needs your own Google key. Image Lite takes its place. Your Morlavex account pays for it.',
   );
-});
-
-test('the panel tells which chosen shape a reference has changed, until it could be had again', () => {
-  const banana = findCatalogModel('morlavex-nano-banana-2')!;
-  const reference = { status: 'success', resultUrl: '/a.png' } as const;
-  const canvas = openCanvas(
-    ['reference', 'Image', reference],
-    ['card', 'Image', { imageModel: banana.id, aspectRatio: '21:9', parentIds: ['reference'] }],
-  );
-  const tell = () => {
-    const index = indexNodes(canvas.getState().nodes);
-    return describeChangedSettings(
-      getNodeOrder(index.get('card')!, index)!,
-      useCorrections.getState().card!,
-    );
-  };
-  mendNode(canvas, 'card', new Set([banana.id]));
-  expect(canvas.getNode('card')?.aspectRatio).toBe('16:9');
-  expect(tell()).toBe('Image doesn’t take the aspect ratio 21:9 here. It is 16:9 now.');
-  canvas.edit({ kind: 'patch', id: 'card', patch: { parentIds: [] } });
-  expect(tell()).toBe('');
 });
 
 test.each<[string, NodePatch, string]>([

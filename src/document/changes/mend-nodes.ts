@@ -1,13 +1,14 @@
-import { pickModelSettings } from '../../../shared/generation-settings.ts';
-import { findCatalogModel, getNodeModelId } from '../../../shared/models/model-settings.ts';
+import { asChosen, hasModel } from '../../../shared/models/node-choice.ts';
 import { repairNode } from '../../../shared/models/repair-node.ts';
 import {
   isNodeAtWork,
   isUploadedMediaNode,
+  type NodePatch,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
-import { rememberNodeModelSettings } from '../../models/model-settings.ts';
-import { addCorrection } from '../../models/node-corrections.ts';
+import { chooseModelFor } from '../../models/model-settings.ts';
+import { findStartModel } from '../../models/start-model.ts';
+import { getConnectedInputs } from '../inputs/connected-inputs.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { showsVideoFrame } from '../results/video-moment.ts';
 import type { Canvas } from '../store.ts';
@@ -15,14 +16,28 @@ import { getNodeFeed } from './node-feed.ts';
 import { completeNodeSettings } from './node-order.ts';
 
 /**
- * The corrections that the node needs. Running generations keep their settings, freeze frames use no
- * model, and the queue gives a node no other model than it was planned with.
+ * The changes that the node needs to be generated. Running generations keep their settings, freeze frames
+ * use no model, and the queue gives a node no other model than it was planned with.
  */
-function findRepair(node: WorkflowNode, nodes: NodeIndex, activeModelIds: ReadonlySet<string>) {
+export function findRepair(
+  node: WorkflowNode,
+  nodes: NodeIndex,
+  activeModelIds: ReadonlySet<string>,
+): NodePatch | undefined {
   if (node.status === 'loading' || showsVideoFrame(node)) return undefined;
-  return node.status === 'queued'
-    ? completeNodeSettings(node, nodes)
-    : repairNode(node, getNodeFeed(node, nodes), activeModelIds);
+  if (node.status === 'queued') return completeNodeSettings(node, nodes);
+  const start = hasModel(node) ? undefined : giveStartModel(node, nodes);
+  const ready = { ...node, ...start };
+  const repair = repairNode(ready, getNodeFeed(asChosen(ready), nodes), activeModelIds);
+  return start || repair ? { ...start, ...repair } : undefined;
+}
+
+/** Imported pictures and clips have no model until somebody generates from their panels. */
+function giveStartModel(node: WorkflowNode, nodes: NodeIndex) {
+  const isClip = node.type === 'Video';
+  if (!isClip && node.type !== 'Image' && node.type !== 'Style') return undefined;
+  const modelId = findStartModel(isClip ? 'Video' : 'Image');
+  return chooseModelFor(node, modelId, getConnectedInputs(node, nodes).length);
 }
 
 /** The node as its panel shows it: with the model and the settings that Generate orders there. */
@@ -31,26 +46,12 @@ export const withRepairedSettings = (...given: Parameters<typeof findRepair>): W
   ...findRepair(...given),
 });
 
-/**
- * Makes the node what its panel shows, and notes for a message there which model and which chosen
- * settings gave way. Only for a node whose panel is open: nobody else sees the message.
- */
+/** Makes the node what its panel shows. Only for a node whose panel is open: nobody else is told. */
 export function mendNode(canvas: Canvas, id: string, activeModelIds: ReadonlySet<string>) {
-  const nodes = indexNodes(canvas.getState().nodes);
-  const node = nodes.get(id);
+  const node = canvas.getNode(id);
   if (!node || isNodeAtWork(node)) return;
-  const patch = findRepair(node, nodes, activeModelIds);
-  if (!patch) return;
-  canvas.mend({ kind: 'patch', id, patch });
-
-  const mended = { ...node, ...patch };
-  const before = findCatalogModel(getNodeModelId(node));
-  const now = findCatalogModel(getNodeModelId(mended));
-  const settings = pickModelSettings(node);
-  if (!now || now === before) return addCorrection(id, { settings });
-  rememberNodeModelSettings(mended);
-  const isChosen = !['', 'Upload'].includes(getNodeModelId(node));
-  addCorrection(id, isChosen ? { model: { before, now }, settings } : {});
+  const patch = findRepair(node, indexNodes(canvas.getState().nodes), activeModelIds);
+  if (patch) canvas.mend({ kind: 'patch', id, patch });
 }
 
 const unfinished = new WeakSet<WorkflowNode>();

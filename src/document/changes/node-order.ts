@@ -1,5 +1,6 @@
 import { type ModelSettings, pickModelSettings } from '../../../shared/generation-settings.ts';
 import { findCatalogModel, getNodeModelId } from '../../../shared/models/model-settings.ts';
+import { asChosen, keepChoice } from '../../../shared/models/node-choice.ts';
 import {
   checkOrder,
   completeSettings,
@@ -7,7 +8,6 @@ import {
   getSentSettings,
   type Order,
 } from '../../../shared/models/orders.ts';
-import { isMorlavexManagedMediaModel } from '../../../shared/morlavex-managed-models.ts';
 import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { whyInactive } from '../../models/model-trouble.ts';
 import type { NodeIndex } from '../node-index.ts';
@@ -31,7 +31,9 @@ export function getNodeOrder(node: WorkflowNode, nodes: NodeIndex): Order | unde
 /** The change that completes the node's settings with those that its order will have. */
 export function completeNodeSettings(node: WorkflowNode, nodes: NodeIndex): NodePatch {
   const order = getNodeOrder(node, nodes);
-  return order && findCatalogModel(order.modelId) ? completeSettings(order) : {};
+  if (!order || !findCatalogModel(order.modelId)) return {};
+  const settings = completeSettings(order);
+  return { ...settings, choice: keepChoice(asChosen(node), { ...node, ...settings }) };
 }
 
 /** The node's settings that are sent to its service. */
@@ -67,9 +69,7 @@ export function refuseOrder(
       remedy: 'panel',
     };
   }
-  const lack = isMorlavexManagedMediaModel(model.id)
-    ? undefined
-    : whyInactive(model, activeModelIds);
+  const lack = whyInactive(model, activeModelIds);
   if (lack) {
     return {
       message: `${model.name} ${lack}.`,

@@ -1,3 +1,4 @@
+import { adoptShape } from '../../../shared/models/node-choice.ts';
 import { isVideoNode, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { resultUrlsOf } from '../results/image-results.ts';
@@ -20,11 +21,11 @@ export function overwritePicture(
   saved: WorkflowNode & { resultUrl: string },
   nodes: NodeIndex,
 ): NodePatch {
-  const { resultUrl, resultAspectRatio, aspectRatio, status } = saved;
+  const { resultUrl, resultAspectRatio, status } = saved;
   return {
     resultUrl,
     resultAspectRatio,
-    aspectRatio,
+    ...adoptShape(node, resultAspectRatio),
     status,
     isEditedAsset: true,
     ...placeIn(node, editedUrl, saved),

@@ -81,6 +81,26 @@ const settings = {
   klingSubjectIntensity: strength,
 } satisfies Record<SettingOf, z.ZodMiniType>;
 
+const settingName = z.enum(Object.keys(GENERATION_SETTINGS) as [SettingOf]);
+/** Settings that can't be read are left out, while null means that the node had none. */
+const heldSettings = z.pipe(
+  z.record(z.string(), z.unknown()),
+  z.transform((held) =>
+    Object.fromEntries(
+      Object.entries(settings).flatMap(([name, rule]) => {
+        const value = held[name] === null ? null : rule.parse(held[name]);
+        return value === undefined ? [] : [[name, value]];
+      }),
+    ),
+  ),
+);
+const choice = z.looseObject({
+  modelId: label,
+  settings: optional(heldSettings),
+  unchosen: optional(listOf(settingName)),
+  added: optional(listOf(settingName)),
+});
+
 const frameOrder = z.enum(['start', 'end']);
 
 const generationChoices = {
@@ -94,6 +114,7 @@ const generationChoices = {
     ]),
   ),
   frameInputs: optional(listOf(z.looseObject({ nodeId: shortText, order: frameOrder }))),
+  choice: optional(choice),
 };
 const resultSettings = z.looseObject({ prompt: text, ...generationChoices });
 

@@ -8,6 +8,7 @@ export const imageSettingsOf = (node: WorkflowNode): CarouselSettings => ({
   prompt: node.prompt,
   imageModel: node.imageModel,
   ...allSettingsOf('image', node),
+  choice: node.choice,
 });
 
 /**
@@ -21,7 +22,7 @@ export function restoreResultSettings(
   const settings = carouselSettings[index];
   const isUnsent =
     prompt.trim() !== '' && !carouselSettings.some((made) => made?.prompt === prompt);
-  return { ...settings, ...(settings && isUnsent && { prompt }) };
+  return settings ? { choice: undefined, ...settings, ...(isUnsent && { prompt }) } : {};
 }
 
 export const resultUrlsOf = ({

@@ -8,6 +8,7 @@ export const videoSettingsOf = (node: WorkflowNode): CarouselSettings => ({
   prompt: node.prompt,
   videoModel: node.videoModel,
   ...allSettingsOf('video', node),
+  choice: node.choice,
   videoMode: node.videoMode,
   frameInputs: node.frameInputs?.map((frame) => ({ ...frame })),
 });

@@ -281,6 +281,7 @@ export function splitImageStack(stack: WorkflowNode, codes: readonly string[]): 
     if (original) return { ...showPicture(original, url), ...place };
     return {
       ...stack,
+      ...(settings && { choice: undefined }),
       ...settings,
       ...ONE_PICTURE,
       ...place,

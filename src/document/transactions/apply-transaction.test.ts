@@ -213,7 +213,7 @@ test('a picture for which no size is named gets that of a new card, and not the 
     return [document?.nodes[0]?.aspectRatio, document?.nodes[0]?.resolution];
   };
   expect(sizeOf()).toEqual(['1:1', '1K']);
-  const imageModel = 'kie-nano-banana-pro';
+  const imageModel = 'morlavex-nano-banana-2';
   const size = { aspectRatio: '3:2', resolution: '2K' };
   rememberNodeModelSettings(makeNode('last', 'Image', { imageModel, ...size }));
   expect(sizeOf()).toEqual(['3:2', '2K']);

@@ -1,6 +1,7 @@
 import { bindTurnIntentToCreateNode } from '../../../shared/agent/bind-turn-intent.ts';
 import type { CanvasCapabilities } from '../../../shared/agent/canvas-context.ts';
 import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
+import { SETTING_NAMES } from '../../../shared/generation-settings.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import { snapOption } from '../../../shared/models/nearest-option.ts';
 import { feedFrom } from '../../../shared/models/node-feed.ts';
@@ -66,7 +67,9 @@ function buildAgentNode(
   capabilities: CanvasCapabilities,
 ): WorkflowNode {
   const { type, position, settings = {} } = entry;
-  const chosen = { ...getDefaultSettings(entry, capabilities), ...settings };
+  const defaults = getDefaultSettings(entry, capabilities);
+  const unchosen = SETTING_NAMES.filter((name) => name in defaults && !(name in settings));
+  const chosen = { ...defaults, ...settings };
   const title = deriveShortNodeTitle(
     entry.title || settings.title,
     entry.prompt || settings.prompt,
@@ -90,6 +93,7 @@ function buildAgentNode(
     // In the other mode, the card would show suggestions instead of the text.
     ...(type === 'Text' && { textMode: 'editing' }),
     ...chosen,
+    ...(unchosen.length > 0 && { choice: { unchosen } }),
   }) as WorkflowNode;
   const { selectedVideoFrameSourceNodeId: clipId, selectedVideoFrameTime: seconds = 0 } = settings;
   return clipId ? { ...node, ...selectVideoFrame(node, clipId, seconds) } : node;

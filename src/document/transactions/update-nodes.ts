@@ -1,10 +1,11 @@
 import { bindTurnIntentToUpdate } from '../../../shared/agent/bind-turn-intent.ts';
 import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
-import { pickModelSettings } from '../../../shared/generation-settings.ts';
 import { extractPastedLinkUrl } from '../../../shared/link-urls.ts';
-import { snapPresentSettings } from '../../../shared/models/model-settings.ts';
+import { getNodeModelId } from '../../../shared/models/model-settings.ts';
+import { chooseModel, withNewChoice } from '../../../shared/models/node-choice.ts';
 import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { duplicateNodeWithPatch } from '../changes/duplicate.ts';
+import { getConnectedInputs } from '../inputs/connected-inputs.ts';
 import { wouldCreateCycle } from '../inputs/connections.ts';
 import { resultUrlsOf } from '../results/image-results.ts';
 import { selectVideoFrame } from '../results/video-moment.ts';
@@ -22,7 +23,12 @@ export function applyUpdate(update: NodeUpdate, place: number, draft: Transactio
     throw new TransactionRefusal('nodeNotFound', message, update.target);
   }
   const { patch } = bindTurnIntentToUpdate(update, turnIntent, capabilities, target);
-  const settled = settleSettings(target, patch);
+  const { imageModel, videoModel, ...others } = patch;
+  const modelId = imageModel ?? videoModel;
+  // Many updates repeat the present model. Only another one is chosen.
+  const isChosen = modelId !== undefined && modelId !== getNodeModelId(target);
+  const inputCount = getConnectedInputs(target, draft.nodes()).length;
+  const settled = isChosen ? chooseModel(target, modelId, inputCount) : {};
   const node = { ...target, ...settled };
   const objection =
     validateNodePatch(node, patch, capabilities) ??
@@ -31,7 +37,7 @@ export function applyUpdate(update: NodeUpdate, place: number, draft: Transactio
 
   const changes = {
     ...settled,
-    ...patch,
+    ...withNewChoice(node, isChosen ? patch : others),
     ...followMoment(node, patch, draft),
     ...(target.type === 'Text' && patch.prompt && { textMode: 'editing' }),
     ...(target.type === 'Link' && patch.prompt !== undefined && writtenLink(patch.prompt)),
@@ -62,12 +68,6 @@ const writtenLink = (prompt: string): NodePatch => ({
 /** The name for the copy that an update makes. */
 export const nameCopy = ({ clientRef }: NodeUpdate, nodeId: string, place: number) =>
   clientRef ?? `prompt-variation-${nodeId}-${place + 1}`;
-
-/** Adapts the other settings to a new model, as when a person chooses it. */
-function settleSettings(node: WorkflowNode, { imageModel, videoModel }: AgentNodePatch): NodePatch {
-  const modelId = imageModel ?? videoModel;
-  return modelId ? snapPresentSettings(modelId, pickModelSettings(node)) : {};
-}
 
 function followMoment(node: WorkflowNode, patch: AgentNodePatch, draft: TransactionDraft) {
   const { selectedVideoFrameTime: seconds, selectedVideoFrameSourceNodeId: clipId } = {

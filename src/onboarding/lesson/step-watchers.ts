@@ -1,10 +1,11 @@
-import { buildModelPatch } from '../../../shared/models/model-patch.ts';
+import { changedSettings, type ModelSettings } from '../../../shared/generation-settings.ts';
 import { getNodeModelId } from '../../../shared/models/model-settings.ts';
+import { chooseModel, withNewChoice } from '../../../shared/models/node-choice.ts';
 import {
   MORLAVEX_IMAGE_LITE_MODEL,
   MORLAVEX_VIDEO_OMNI_MODEL,
 } from '../../../shared/morlavex-managed-models.ts';
-import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { assistant } from '../../assistant/assistant.ts';
 import { useOpenMenu } from '../../canvas/menus/menu-store.ts';
 import { focusCanvasConnection } from '../../canvas/view/focus.ts';
@@ -125,13 +126,11 @@ export function watchTutorialSteps(guide: TutorialGuide) {
 }
 
 /** Gives the node the model that the lesson describes. */
-function giveModel(node: WorkflowNode, modelId: string, settings: NodePatch = {}) {
-  const isSet = Object.entries(settings).every(
-    ([field, value]) => node[field as keyof WorkflowNode] === value,
-  );
-  if (getNodeModelId(node) === modelId && isSet) return;
-  const patch = { ...buildModelPatch(node, modelId, node.parentIds.length), ...settings };
-  canvas.amend({ kind: 'patch', id: node.id, patch: { model: modelId, ...patch } });
+function giveModel(node: WorkflowNode, modelId: string, settings: ModelSettings = {}) {
+  if (getNodeModelId(node) === modelId && !changedSettings(node, settings)) return;
+  const model = { model: modelId, ...chooseModel(node, modelId, node.parentIds.length) };
+  const patch = { ...model, ...withNewChoice({ ...node, ...model }, settings) };
+  canvas.amend({ kind: 'patch', id: node.id, patch });
 }
 
 const hasMorlyCreatedNodes = () =>

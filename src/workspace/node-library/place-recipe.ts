@@ -10,7 +10,7 @@ import { indexNodes } from '../../document/node-index.ts';
 import { moveAllClear } from '../../document/places/free-place.ts';
 import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
-import { getActiveModelIds } from '../../models/available-models.ts';
+import { getActiveModelIds } from '../../models/active-models.ts';
 import type { NodeLibraryEntry } from './entries.ts';
 import { instantiateNodeLibraryRecipe } from './recipe-nodes.ts';
 

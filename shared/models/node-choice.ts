@@ -1,0 +1,140 @@
+import {
+  type ModelSettings,
+  pickModelSettings,
+  SETTING_NAMES,
+  type SettingOf,
+} from '../generation-settings.ts';
+import type { NodeChoice, NodePatch, WorkflowNode } from '../workflow-node.ts';
+import { nearestAspectLabel, parseAspectRatioLabel } from './aspect-ratio.ts';
+import { settingsForImageModel } from './image-choices.ts';
+import { getFirstSettings, getNodeModelId, switchModelKeepingVariant } from './model-settings.ts';
+import { settingsForVideoModel } from './video-choices.ts';
+
+/** A node, as far as its model and its settings are concerned. */
+export type GeneratingNode = ModelSettings &
+  Pick<WorkflowNode, 'type' | 'model' | 'imageModel' | 'videoModel' | 'choice'>;
+
+const modelField = ({ type }: GeneratingNode) => (type === 'Video' ? 'videoModel' : 'imageModel');
+
+/** The values of `model` for nodes without a model. */
+const NO_MODEL = ['', 'Upload', 'Banana Pro'];
+
+export const hasModel = (node: GeneratingNode) => !NO_MODEL.includes(getNodeModelId(node));
+
+/** The node with all that was chosen for it, whether or not it can have that now. */
+export function asChosen<Node extends GeneratingNode>(node: Node): Node {
+  const { modelId, settings, ...choice } = node.choice ?? {};
+  if (!modelId && !settings) return node;
+  const chosen = Object.entries(settings ?? {}).map(([name, value]) => [name, value ?? undefined]);
+  return {
+    ...node,
+    ...(modelId && { [modelField(node)]: modelId }),
+    ...Object.fromEntries(chosen),
+    choice: toChoice(choice),
+  };
+}
+
+/** What a node must remember while it has other fields than the chosen ones. */
+export function keepChoice(chosen: GeneratingNode, given: GeneratingNode) {
+  const modelId = getNodeModelId(chosen);
+  const isReplaced = modelId !== getNodeModelId(given);
+  // The settings of a style aren't chosen by anybody.
+  const names = chosen.type === 'Style' ? [] : SETTING_NAMES;
+  const changed = names.filter((name) => given[name] !== chosen[name]);
+  const added = isReplaced ? [] : changed.filter((name) => chosen[name] === undefined);
+  const held = changed.filter((name) => !added.includes(name));
+  const { choice = {} } = chosen;
+  return toChoice({
+    modelId: isReplaced && hasModel(chosen) ? modelId : undefined,
+    settings: Object.fromEntries(held.map((name) => [name, chosen[name] ?? null])),
+    unchosen: [...(choice.unchosen ?? []), ...added],
+    added: [...(choice.added ?? []), ...added],
+  });
+}
+
+/** The choice without empty parts. Undefined if nothing is left. */
+function toChoice(choice: NodeChoice): NodeChoice | undefined {
+  const parts = Object.entries(choice).filter(
+    ([, part]) => typeof part === 'string' || Object.keys(part ?? {}).length > 0,
+  );
+  return parts.length > 0 ? Object.fromEntries(parts) : undefined;
+}
+
+/**
+ * The patch with what it leaves of an earlier choice. Whoever changes a setting or the model has chosen
+ * it, unless the patch says itself what was chosen.
+ */
+export function withNewChoice({ choice }: GeneratingNode, patch: NodePatch): NodePatch {
+  if (!choice || 'choice' in patch) return patch;
+  const isKept = (name: string) => !(name in patch);
+  const hasModel = 'imageModel' in patch || 'videoModel' in patch;
+  if (!hasModel && SETTING_NAMES.every(isKept)) return patch;
+  const held = Object.entries(choice.settings ?? {}).filter(([name]) => isKept(name));
+  const left = {
+    modelId: hasModel ? undefined : choice.modelId,
+    settings: Object.fromEntries(held),
+    unchosen: choice.unchosen?.filter(isKept),
+    added: choice.added?.filter(isKept),
+  };
+  return { ...patch, choice: toChoice(left) };
+}
+
+/**
+ * The change for a model that somebody has chosen. The settings stay as far as the model has them, and
+ * come back with the next one. `remembered` are those last used with it, for settings that no earlier
+ * model had.
+ */
+export function chooseModel(
+  node: GeneratingNode,
+  chosenId: string,
+  inputCount: number,
+  remembered: ModelSettings = {},
+): NodePatch {
+  const before = asChosen(node);
+  const modelId = switchModelKeepingVariant(getNodeModelId(before), chosenId);
+  // Whoever chooses the model that has taken the place of another keeps what it shows.
+  const start = modelId === getNodeModelId(node) ? { ...remembered, ...node } : remembered;
+  const { unchosen = [], added = [] } = before.choice ?? {};
+  const isNew = (name: SettingOf) => before[name] === undefined || added.includes(name);
+  const names = SETTING_NAMES.filter((name) => isNew(name) && start[name] !== undefined);
+  const chosen = {
+    ...before,
+    ...Object.fromEntries(added.map((name) => [name, undefined])),
+    ...Object.fromEntries(names.map((name) => [name, start[name]])),
+    [modelField(node)]: modelId,
+    choice: {
+      unchosen: [...unchosen.filter((name) => !added.includes(name)), ...names],
+      added: names,
+    },
+  };
+  const given = giveModel(chosen, modelId, inputCount);
+  return { ...given, choice: keepChoice(chosen, { ...chosen, ...given }) };
+}
+
+/** The change to another model, with all settings that it supports. */
+export function giveModel(node: GeneratingNode, modelId: string, inputCount: number): NodePatch {
+  const settings = pickModelSettings(node);
+  return node.type === 'Video'
+    ? { videoModel: modelId, ...settingsForVideoModel(modelId, settings) }
+    : { imageModel: modelId, ...settingsForImageModel(modelId, inputCount, settings) };
+}
+
+/**
+ * The change for the aspect ratio that a picture or a clip turned out to have. The next one is made in the
+ * same, unless somebody has chosen another or left it to the model.
+ */
+export const adoptShape = (
+  { choice, aspectRatio }: GeneratingNode,
+  measured: string | undefined,
+): NodePatch =>
+  choice?.unchosen?.includes('aspectRatio') && parseAspectRatioLabel(aspectRatio)
+    ? { aspectRatio: nearestAspectLabel(measured), choice }
+    : {};
+
+/** The settings that a model starts with by itself, among these. */
+export function findUnchosen(modelId: string, settings: ModelSettings): SettingOf[] {
+  const first = getFirstSettings(modelId);
+  return SETTING_NAMES.filter(
+    (name) => settings[name] !== undefined && settings[name] === first[name],
+  );
+}

@@ -1,0 +1,332 @@
+import { beforeEach, describe, expect, test } from 'vitest';
+import { SETTING_NAMES } from '../../shared/generation-settings.ts';
+import { getImageChoices } from '../../shared/models/image-choices.ts';
+import { getNodeModelId } from '../../shared/models/model-settings.ts';
+import { asChosen } from '../../shared/models/node-choice.ts';
+import { getOrderOptions, getSentSettings } from '../../shared/models/orders.ts';
+import { getVideoChoices } from '../../shared/models/video-choices.ts';
+import { ALL_MODEL_IDS } from '../../shared/providers.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { createRandom, type Random } from '../../tests/kit/random.ts';
+import { connectNodes, disconnectNodes } from '../document/changes/connecting.ts';
+import { mendNodeAtRest, withRepairedSettings } from '../document/changes/mend-nodes.ts';
+import { getNodeFeed } from '../document/changes/node-feed.ts';
+import { completeNodeSettings, getNodeOrder, refuseOrder } from '../document/changes/node-order.ts';
+import { EMPTY_DOCUMENT } from '../document/document.ts';
+import { remapPastedNodes } from '../document/files/pasted-nodes.ts';
+import { readDocument } from '../document/files/read-document.ts';
+import { getVideoSetup, getVideoSwitches } from '../document/inputs/video-setup.ts';
+import { createBlankNode } from '../document/node-factory.ts';
+import { indexNodes } from '../document/node-index.ts';
+import { addVideoResults, videoSettingsOf } from '../document/results/video-results.ts';
+import { canvas } from '../document/store.ts';
+import { getActiveModelIds } from '../models/active-models.ts';
+import { describeReplacements } from '../models/describe-replacements.ts';
+import { useEnabledModelIds } from '../models/enabled-models.ts';
+import { resetSessionModelMemory } from '../models/model-memory.ts';
+import { rememberNodeModelSettings } from '../models/model-settings.ts';
+import { useProviderStatuses } from '../providers/provider-status.ts';
+import { changeSettings } from './actions/change-settings.ts';
+import { chooseModel } from './actions/choose-model.ts';
+import { showClip } from './actions/show-clip.ts';
+
+const PROVIDERS = ['fal', 'google', 'kie', 'runware'];
+const setKeys = (ids: readonly string[]) =>
+  useProviderStatuses.setState(
+    Object.fromEntries(ids.map((id) => [id, { status: 'valid', keyValues: {} }])),
+    true,
+  );
+const switchOff = (ids: readonly string[]) =>
+  useEnabledModelIds.setState(new Set(ALL_MODEL_IDS.filter((id) => !ids.includes(id))), true);
+
+const made = (resultAspectRatio: string, resultUrl = '/library/images/a.png') =>
+  ({ status: 'success', resultAspectRatio, resultUrl }) as const;
+const INPUTS = [
+  makeNode('upright photo', 'Image', made('9/16')),
+  makeNode('wide photo', 'Image', made('16/9')),
+  makeNode('square photo', 'Image', made('1/1')),
+  makeNode('upright film', 'Video', made('9/16', '/library/videos/a.mp4')),
+  makeNode('wide film', 'Video', made('16/9', '/library/videos/b.mp4')),
+  makeNode('hero', 'Character', made('1/1')),
+];
+
+const indexNow = () => indexNodes(canvas.getState().nodes);
+const card = (id = 'card') => indexNow().get(id) as WorkflowNode;
+/** Somebody opens the panel of the card, which corrects what can't be ordered. */
+const look = () => mendNodeAtRest(canvas, 'card', getActiveModelIds());
+const connectAll = (ids: readonly string[]) => connectNodes(ids, 'card', canvas.getState().nodes);
+const connect = (id: string) => canvas.edit(connectAll([id]));
+const disconnect = (parentId: string) =>
+  canvas.edit(disconnectNodes({ parentId, childId: 'card' }, canvas.getState().nodes));
+const takeClipTo = (wanted: string) => {
+  const switches = getVideoSwitches(card(), getVideoSetup(card(), indexNow()));
+  const { patch } = switches.find(({ label }) => label === `Switch to ${wanted}`)!;
+  canvas.edit({ kind: 'patch', id: 'card', patch });
+};
+function restart() {
+  const { callouts, ...saved } = JSON.parse(JSON.stringify(canvas.getDocument()));
+  canvas.open(readDocument({ ...saved, ...callouts }));
+  canvas.settle();
+}
+
+function orderOf(node: WorkflowNode) {
+  const ready = { ...node, ...completeNodeSettings(node, indexNow()) };
+  const order = getNodeOrder(ready, indexNow())!;
+  const settings = Object.entries(getSentSettings(order)).filter(([, value]) => value !== false);
+  return { modelId: order.modelId, ...Object.fromEntries(settings) };
+}
+const shownCard = () => withRepairedSettings(card(), indexNow(), getActiveModelIds());
+function readNotice() {
+  const shown = shownCard();
+  return describeReplacements(getNodeOrder(shown, indexNow())!, shown.choice, getActiveModelIds());
+}
+
+function addCard(type: 'Image' | 'Video') {
+  canvas.open({ ...EMPTY_DOCUMENT, nodes: INPUTS });
+  const node = { ...createBlankNode(type, 0, 0), id: 'card', prompt: 'A fox' };
+  canvas.edit({ kind: 'add', nodes: [node] });
+}
+
+beforeEach(() => {
+  resetSessionModelMemory();
+  switchOff([]);
+  setKeys(PROVIDERS);
+});
+
+/** Adds a clip and chooses its model, its shape, its length and that it is silent. */
+function chooseClip() {
+  addCard('Video');
+  chooseModel('card', 'kie-kling-3.0');
+  changeSettings('card', { aspectRatio: '9:16', videoDuration: 12, generateAudio: false });
+}
+
+interface Detour {
+  start?(): unknown;
+  there(): unknown;
+  back(): unknown;
+  /** What the panel says meanwhile. */
+  told: string;
+}
+
+const OMNI =
+  'Video Omni takes its place. Your Morlavex account pays for it. Video Omni doesn’t take the duration 12 s here. It is 10 s now.';
+const loseKey = () => setKeys(PROVIDERS.filter((id) => id !== 'kie'));
+const renewKey = () => setKeys(PROVIDERS);
+
+const DETOURS: Record<string, Detour> = {
+  'another model': {
+    there: () => chooseModel('card', 'runware-kling-3-turbo'),
+    back: () => chooseModel('card', 'kie-kling-3.0'),
+    told: 'Kling 3.0 Turbo doesn’t take the aspect ratio 9:16 here. It is 16:9 now. Kling 3.0 Turbo doesn’t take the duration 12 s here. It is 8 s now.',
+  },
+  'other uses of a clip': {
+    start: () => connect('wide film'),
+    there() {
+      takeClipTo('Edit');
+      look();
+      takeClipTo('Reference');
+    },
+    back: () => takeClipTo('Extend'),
+    told: `Kling 3.0 doesn’t take these references. ${OMNI}`,
+  },
+  'inputs that it can’t use': {
+    there: () => ['upright photo', 'wide photo', 'hero'].forEach(connect),
+    back: () => ['hero', 'wide photo', 'upright photo'].forEach(disconnect),
+    told: `Kling 3.0 doesn’t take these references. ${OMNI}`,
+  },
+  'an input that was a mistake': {
+    there: () => canvas.edit(connectAll(['wide photo', 'square photo', 'hero'])),
+    back: canvas.undo,
+    told: `Kling 3.0 doesn’t take these references. ${OMNI}`,
+  },
+  'a key that is renewed': {
+    there: loseKey,
+    back: renewKey,
+    told: `Kling 3.0 needs your own Kie key. ${OMNI}`,
+  },
+  'a model that was switched off': {
+    there: () => switchOff(['kie-kling-3.0']),
+    back: () => switchOff([]),
+    told: `Kling 3.0 is switched off. ${OMNI}`,
+  },
+  'a restart without its key': {
+    there() {
+      loseKey();
+      look();
+      restart();
+    },
+    back: renewKey,
+    told: `Kling 3.0 needs your own Kie key. ${OMNI}`,
+  },
+  'a generation without its key': {
+    there() {
+      loseKey();
+      look();
+      const url = '/library/videos/c.mp4';
+      const patch = addVideoResults(card(), [url], videoSettingsOf(card()));
+      canvas.amend({ kind: 'patch', id: 'card', patch: { ...patch, status: 'success' } });
+    },
+    back() {
+      showClip('card', 0);
+      renewKey();
+    },
+    told: `Kling 3.0 needs your own Kie key. ${OMNI}`,
+  },
+};
+
+describe.each(Object.entries(DETOURS))('after %s', (_, { start, there, back, told }) => {
+  test.each(['open', 'closed'])('a clip is as it was chosen, with its panel %s', (panel) => {
+    chooseClip();
+    start?.();
+    const chosen = orderOf(card());
+    there();
+    expect(readNotice()).toBe(told);
+    if (panel === 'open') look();
+    back();
+    expect(orderOf(card())).toEqual(chosen);
+    expect(readNotice()).toBe('');
+  });
+});
+
+test('a copy that is pasted while the key is missing has the chosen model, too', () => {
+  chooseClip();
+  const chosen = orderOf(card());
+  loseKey();
+  look();
+  const [copy] = remapPastedNodes([card()]);
+  canvas.edit({ kind: 'add', nodes: [copy!] });
+  renewKey();
+  expect(orderOf(card(copy!.id))).toEqual(chosen);
+});
+
+test('what one chooses meanwhile is no detour, and the rest still comes back', () => {
+  chooseClip();
+  loseKey();
+  look();
+  changeSettings('card', { aspectRatio: '16:9' });
+  renewKey();
+  expect(orderOf(card())).toEqual({
+    modelId: 'kie-kling-3.0',
+    aspectRatio: '16:9',
+    videoDuration: 12,
+  });
+  loseKey();
+  look();
+  chooseModel('card', 'morlavex-gemini-omni');
+  renewKey();
+  expect(orderOf(card()).modelId).toBe('morlavex-gemini-omni');
+});
+
+test('a new card starts with what was chosen last, not with what took its place', () => {
+  chooseClip();
+  loseKey();
+  look();
+  rememberNodeModelSettings(card());
+  renewKey();
+  addCard('Video');
+  expect(orderOf(card())).toMatchObject({ modelId: 'kie-kling-3.0', videoDuration: 12 });
+});
+
+test.each([
+  ['upright photo', '9:16'],
+  ['wide photo', '16:9'],
+  ['upright film', '9:16'],
+  ['hero', '16:9'],
+])('a clip whose shape nobody has chosen is made from %s in %s', (id, aspectRatio) => {
+  addCard('Video');
+  connect(id);
+  expect(card().aspectRatio).toBe(aspectRatio);
+  disconnect(id);
+  expect(card().aspectRatio).toBe('16:9');
+  changeSettings('card', { aspectRatio: '9:16' });
+  connect('wide photo');
+  expect(card().aspectRatio).toBe('9:16');
+});
+
+const MANAGED = ALL_MODEL_IDS.filter((id) => id.startsWith('morlavex-'));
+const LITE = 'morlavex-nano-banana-2-lite';
+
+test.each([
+  ['the default', [], ['google'], LITE],
+  ['a model of one’s own key, if the default is switched off', [LITE], ['google'], 'gemini-pro'],
+  ['another Morlavex model, if there is no key', [LITE], [], 'morlavex-nano-banana-2'],
+  ['one that needs a key rather than one that is switched off', MANAGED, [], 'gemini-pro'],
+])('a new picture starts with %s', (_, off, keys, expected) => {
+  setKeys(keys);
+  if (keys.length === 0) {
+    useProviderStatuses.setState({ google: { status: 'invalid', keyValues: {} } });
+  }
+  switchOff(off);
+  addCard('Image');
+  expect(getNodeModelId(card())).toBe(expected);
+});
+
+/** What somebody can do with a card and its surroundings without choosing a setting. */
+function createSteps({ pick, chance }: Random) {
+  return {
+    model() {
+      look();
+      const shown = shownCard();
+      const feed = getNodeFeed(shown, indexNow());
+      const asked = { modelId: getNodeModelId(shown), resolution: shown.resolution };
+      const active = getActiveModelIds();
+      const { models } =
+        shown.type === 'Video'
+          ? getVideoChoices(asked, feed, active)
+          : getImageChoices(asked.modelId, feed.inputs.length, active);
+      if (models.length > 0) chooseModel('card', pick<{ id: string }>(models).id);
+    },
+    connect: () => connect(pick(INPUTS.slice(0, card().type === 'Video' ? 6 : 3)).id),
+    disconnect: () => disconnect(pick(card().parentIds) ?? ''),
+    use() {
+      const [option] = getVideoSwitches(card(), getVideoSetup(card(), indexNow()));
+      if (option && card().type === 'Video') {
+        canvas.edit({ kind: 'patch', id: 'card', patch: option.patch });
+      }
+    },
+    keys: () => setKeys(PROVIDERS.filter(() => chance(0.6))),
+    switch: () => switchOff(ALL_MODEL_IDS.filter(() => chance(0.3))),
+    restart,
+    look,
+  };
+}
+
+function changeAnySetting({ pick }: Random) {
+  const options = getOrderOptions(getNodeOrder(shownCard(), indexNow())!);
+  const name = pick(SETTING_NAMES.filter((one) => options[one].length > 1));
+  if (name) changeSettings('card', { [name]: pick(options[name]) });
+}
+
+test('whatever is tried in between, a card orders again what it did, and never anything else than its panel shows', () => {
+  for (let seed = 1; seed <= 150; seed += 1) {
+    const random = createRandom(seed);
+    const steps = createSteps(random);
+    const done: string[] = [];
+    const step = () => {
+      const name = random.pick(Object.keys(steps) as (keyof typeof steps)[]);
+      done.push(name);
+      steps[name]();
+      const isRefused = refuseOrder(card(), indexNow(), getActiveModelIds());
+      if (!isRefused) expect(orderOf(card()), `${seed}: ${done}`).toEqual(orderOf(shownCard()));
+    };
+    switchOff([]);
+    setKeys(PROVIDERS);
+    addCard(random.pick(['Image', 'Video']));
+    for (let left = 4; left > 0; left -= 1) {
+      step();
+      look();
+      changeAnySetting(random);
+    }
+    const { parentIds, videoMode, frameInputs } = card();
+    const chosenId = getNodeModelId(asChosen(card()));
+    const [enabled, keys] = [useEnabledModelIds.getState(), useProviderStatuses.getState()];
+    const before = orderOf(shownCard());
+    for (let left = 4; left > 0; left -= 1) step();
+    useEnabledModelIds.setState(enabled, true);
+    useProviderStatuses.setState(keys, true);
+    canvas.edit({ kind: 'patch', id: 'card', patch: { parentIds, videoMode, frameInputs } });
+    if (getNodeModelId(asChosen(card())) !== chosenId) chooseModel('card', chosenId);
+    expect(orderOf(shownCard()), `${seed}: ${done}`).toEqual(before);
+  }
+});

@@ -1,0 +1,64 @@
+import type { SettingOf } from '../../shared/generation-settings.ts';
+import { type CatalogModel, findCatalogModel } from '../../shared/models/model-settings.ts';
+import { feedFrom } from '../../shared/models/node-feed.ts';
+import { checkOrder, formatValue, type Order } from '../../shared/models/orders.ts';
+import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
+import type { NodeChoice } from '../../shared/workflow-node.ts';
+import { whyUnusable } from './model-trouble.ts';
+import { labelOfProvider, uniqueModelName } from './provider-labels.ts';
+
+/**
+ * What a node's panel says while its order differs from what was chosen: why, and who pays if that has
+ * changed. Empty if nothing differs.
+ */
+export const describeReplacements = (
+  order: Order,
+  choice: NodeChoice = {},
+  activeModelIds: ReadonlySet<string>,
+) =>
+  [describeModel(order, choice, activeModelIds), ...describeSettings(order, choice)]
+    .filter(Boolean)
+    .join(' ');
+
+function describeModel(
+  { modelId, feed = feedFrom([]) }: Order,
+  { modelId: chosenId }: NodeChoice,
+  activeModelIds: ReadonlySet<string>,
+) {
+  const now = findCatalogModel(modelId);
+  if (!now) return undefined;
+  if (!chosenId) {
+    // Nothing can take its place.
+    const trouble = whyUnusable(now, feed, activeModelIds);
+    return trouble && `${now.name} ${trouble}.`;
+  }
+  const chosen = findCatalogModel(chosenId);
+  if (chosen === now) return `The fast mode of ${now.name} takes no references.`;
+  const trouble = chosen && whyUnusable(chosen, feed, activeModelIds);
+  const reason = chosen
+    ? `${chosen.name} ${trouble ?? 'can’t be used here'}.`
+    : 'The model of this node is no longer there.';
+  const change = `${uniqueModelName(now, chosen ? [chosen] : [])} takes its place.`;
+  return [reason, change, chosen?.provider === now.provider ? '' : describePayer(now)]
+    .filter(Boolean)
+    .join(' ');
+}
+
+function describeSettings(order: Order, { settings = {}, unchosen = [] }: NodeChoice) {
+  const names = (Object.keys(settings) as SettingOf[]).filter((name) => !unchosen.includes(name));
+  return names
+    .flatMap((name) =>
+      checkOrder({
+        ...order,
+        settings: { ...order.settings, [name]: settings[name] ?? undefined },
+      }).filter(({ what, hasNoEffect }) => what === name && !hasNoEffect),
+    )
+    .map(({ what, instead, reason }) =>
+      instead === undefined ? reason : `${reason} It is ${formatValue(what, instead)} now.`,
+    );
+}
+
+const describePayer = ({ provider }: CatalogModel) =>
+  provider === MORLAVEX_PROVIDER_ID
+    ? 'Your Morlavex account pays for it.'
+    : `It is charged to your own ${labelOfProvider(provider)} key.`;

@@ -1,0 +1,56 @@
+import { findUnchosen } from '../../shared/models/node-choice.ts';
+import { feedFrom } from '../../shared/models/node-feed.ts';
+import { canMakeVideo } from '../../shared/models/video-choices.ts';
+import {
+  MORLAVEX_IMAGE_LITE_MODEL,
+  MORLAVEX_PROVIDER_ID,
+  MORLAVEX_VIDEO_OMNI_MODEL,
+} from '../../shared/morlavex-managed-models.ts';
+import { OFFERED_IMAGE_MODELS, OFFERED_VIDEO_MODELS } from '../../shared/providers.ts';
+import type { NodePatch } from '../../shared/workflow-node.ts';
+import { useProviderStatuses } from '../providers/provider-status.ts';
+import { getActiveModelIds } from './active-models.ts';
+import { useEnabledModelIds } from './enabled-models.ts';
+import { getLastModelForType } from './model-memory.ts';
+import { getModelDefaultSettings } from './model-settings.ts';
+
+type Medium = 'Image' | 'Video';
+
+const DEFAULTS: Record<Medium, string> = {
+  Image: MORLAVEX_IMAGE_LITE_MODEL.id,
+  Video: MORLAVEX_VIDEO_OMNI_MODEL.id,
+};
+const WORDS = feedFrom([]);
+const MODELS = {
+  Image: OFFERED_IMAGE_MODELS,
+  Video: OFFERED_VIDEO_MODELS.filter((model) => canMakeVideo(model, WORDS)),
+};
+
+/**
+ * The model of a new node: the one that was last used, or the default. Where these can't be used, the
+ * person's own keys come first, so that the Morlavex account doesn't pay unasked.
+ */
+export function findStartModel(type: Medium) {
+  const statuses = useProviderStatuses.getState();
+  const own = MODELS[type].filter(({ provider }) => provider in statuses);
+  const managed = MODELS[type].filter(({ provider }) => provider === MORLAVEX_PROVIDER_ID);
+  const last = getLastModelForType(type);
+  const ids = [
+    ...(last ? [last] : []),
+    DEFAULTS[type],
+    ...[...own, ...managed].map(({ id }) => id),
+  ];
+  const [active, enabled] = [getActiveModelIds(), useEnabledModelIds.getState()];
+  return ids.find((id) => active.has(id)) ?? ids.find((id) => enabled.has(id)) ?? DEFAULTS[type];
+}
+
+/** The fields of a new picture or clip: its model, with the settings that were last used with it. */
+export function startWithModel(type: Medium, modelId = findStartModel(type)): NodePatch {
+  const settings = getModelDefaultSettings(modelId);
+  return {
+    model: modelId,
+    [type === 'Image' ? 'imageModel' : 'videoModel']: modelId,
+    ...settings,
+    choice: { unchosen: findUnchosen(modelId, settings) },
+  };
+}
