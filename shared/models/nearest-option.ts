@@ -16,6 +16,17 @@ export function snapOption(value: unknown, options: readonly string[] | undefine
   );
 }
 
+/**
+ * The smallest size in which nothing of a clip with this height is lost, or else the largest. Some clips
+ * are a few lines higher or lower than their size is called.
+ */
+export function findCoveringSize(height: number, options: readonly string[]) {
+  const sizes = options
+    .map((option) => ({ option, lines: resolutionHeight(option) ?? 0 }))
+    .sort((a, b) => a.lines - b.lines);
+  return (sizes.find(({ lines }) => lines > height * 0.95) ?? sizes.at(-1))?.option;
+}
+
 export function snapNumberOption(value: unknown, options: readonly number[] | undefined) {
   if (!options?.length) return undefined;
   return Number.isFinite(value) ? nearestNumber(value as number, options) : options[0];

@@ -5,6 +5,8 @@ import { resolveVideoMode, type VideoSetup } from './video-mode.ts';
 export interface NodeFeed extends VideoSetup {
   /** The width divided by the height of the first input that has an aspect ratio. */
   ratio?: number;
+  /** The height of the first clip in pixels, or the width if that is smaller. */
+  lines?: number;
   /** An input is still empty. */
   isIncomplete?: boolean;
 }

@@ -13,6 +13,20 @@ test.each([
   expect(takeSettingsFromSource({ ...asked, modelId, videoMode }, clip)).toEqual(settings);
 });
 
+test.each([
+  [480, '720p'],
+  [704, '720p'],
+  [1088, '1080p'],
+  [2160, '4K'],
+])(
+  'an edit of a clip with %d lines is made in %s, so that no detail is lost',
+  (height, expected) => {
+    const source = { width: 2 * height, height, seconds: 4 };
+    const order = { modelId: 'gemini-omni', videoMode: 'video-edit' } as const;
+    expect(takeSettingsFromSource(order, source).resolution).toBe(expected);
+  },
+);
+
 test('of a source that can’t be measured, nothing is made up', () => {
   const order = { modelId: 'fal-minimax-h3', videoMode: 'video-edit', duration: 6 } as const;
   expect(takeSettingsFromSource(order)).toEqual({});

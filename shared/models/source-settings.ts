@@ -1,6 +1,6 @@
 import { Failure } from '../failure.ts';
 import { findVideoModel, type VideoModelEntry } from '../providers.ts';
-import { snapNumberOption, snapOption } from './nearest-option.ts';
+import { findCoveringSize, snapNumberOption, snapOption } from './nearest-option.ts';
 import { feedFrom } from './node-feed.ts';
 import { getInheritedSettings } from './orders.ts';
 
@@ -36,14 +36,13 @@ export function takeSettingsFromSource(order: ClipChange, source?: ClipMeasures)
   const kept = getInheritedSettings({ type: 'Video', modelId, feed });
   const { width, height, seconds } = source ?? {};
   const shape = source && `${width}:${height}`;
-  const size = source && `${Math.min(source.width, source.height)}p`;
   const choosesShape = model.aspectRatios.find((ratio) => /^(?:auto|adaptive)$/i.test(ratio));
   return {
     aspectRatio: kept.includes('aspectRatio')
       ? (choosesShape ?? (shape ? snapOption(shape, model.aspectRatios) : aspectRatio))
       : aspectRatio,
     resolution: kept.includes('resolution')
-      ? size && snapOption(size, model.resolutions)
+      ? source && findCoveringSize(Math.min(source.width, source.height), model.resolutions)
       : resolution,
     duration: kept.includes('videoDuration')
       ? seconds && snapNumberOption(Math.round(seconds), model.durations)

@@ -14,6 +14,7 @@ import {
 import { clampSettingsToModel } from './model-settings.ts';
 import {
   findClosestAspectRatioOption,
+  findCoveringSize,
   repairAspectRatio,
   snapNumberOption,
   snapOption,
@@ -38,6 +39,7 @@ interface FastMode {
 export interface VideoOptions {
   model: VideoModelEntry | undefined;
   resolutions: readonly string[];
+  lockedResolution?: Locked<string>;
   aspectRatios: readonly string[];
   lockedRatio?: Locked<string>;
   durations: readonly number[];
@@ -60,7 +62,7 @@ interface AskedModel {
 
 export function getVideoOptions(
   { modelId, resolution }: AskedModel,
-  { ratio, ...setup }: NodeFeed,
+  { ratio, lines, ...setup }: NodeFeed,
 ): VideoOptions {
   const model = findVideoModel(modelId);
   const options = {
@@ -76,7 +78,9 @@ export function getVideoOptions(
       setup.inputs.filter(({ isAwaited }) => !isAwaited),
     );
     const needsCharacter = controlsMotion && imageInputCount === 0;
-    return { ...options, resolutions: [], aspectRatios: [], durations: [], needsCharacter };
+    const lockedResolution = controlsMotion ? undefined : sizeOfEdit(model, lines);
+    const none = { resolutions: [], aspectRatios: [], durations: [] };
+    return { ...options, ...none, needsCharacter, lockedResolution };
   }
   return {
     ...options,
@@ -204,6 +208,18 @@ function ratiosOf(
     (startsFromPicture(setup) && SHAPED_BY_PICTURE.includes(model?.id ?? '')) ||
     (mode === 'image-to-video' && model?.id === 'kie-kling-3-turbo');
   return { aspectRatios: keepsShape ? [] : aspectRatios };
+}
+
+/** Pika's service decides the size of these edits itself. */
+const EDITED_IN_ANY_SIZE = ['pika-gemini-omni-flash'];
+
+function sizeOfEdit(
+  model: VideoModelEntry | undefined,
+  lines: number | undefined,
+): Locked<string> | undefined {
+  if (!model || !lines || EDITED_IN_ANY_SIZE.includes(model.id)) return undefined;
+  const value = findCoveringSize(lines, model.resolutions);
+  return value ? { value, reason: 'Resolution follows the clip that is edited' } : undefined;
 }
 
 const isVeo = ({ provider, id, capabilityModelId }: VideoModelEntry) =>

@@ -1,3 +1,4 @@
+import { findCatalogModel, getNodeModelId } from '../../shared/models/model-settings.ts';
 import { findUnchosen } from '../../shared/models/node-choice.ts';
 import { feedFrom } from '../../shared/models/node-feed.ts';
 import { canMakeVideo } from '../../shared/models/video-choices.ts';
@@ -7,7 +8,7 @@ import {
   MORLAVEX_VIDEO_OMNI_MODEL,
 } from '../../shared/morlavex-managed-models.ts';
 import { OFFERED_IMAGE_MODELS, OFFERED_VIDEO_MODELS } from '../../shared/providers.ts';
-import type { NodePatch } from '../../shared/workflow-node.ts';
+import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import { useProviderStatuses } from '../providers/provider-status.ts';
 import { getActiveModelIds } from './active-models.ts';
 import { useEnabledModelIds } from './enabled-models.ts';
@@ -53,4 +54,14 @@ export function startWithModel(type: Medium, modelId = findStartModel(type)): No
     ...settings,
     choice: { unchosen: findUnchosen(modelId, settings) },
   };
+}
+
+/**
+ * A new node that has got another model right away, since the usual one doesn't take its inputs. That one is
+ * forgotten, as nobody has chosen it here, unless it would have been paid for by somebody else.
+ */
+export function forgetUsualModel(node: WorkflowNode): WorkflowNode {
+  const { modelId, ...choice } = node.choice ?? {};
+  const [usual, now] = [modelId, getNodeModelId(node)].map(findCatalogModel);
+  return usual && usual.provider === now?.provider ? { ...node, choice } : node;
 }

@@ -13,6 +13,7 @@ import { besideSource, createConnectedNode, createNodeAt } from '../../document/
 import { moveClear } from '../../document/places/free-place.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
+import { forgetUsualModel } from '../../models/start-model.ts';
 import { requestPromptFocus } from '../controls/prompt-cursor.ts';
 import { lastCardId } from '../keyboard/last-card.ts';
 import { middleOfView } from '../surface/surface-element.ts';
@@ -72,10 +73,10 @@ function planNode(
   const source = canvas.getNode(nodeIds[0] ?? '');
   if (!source) return undefined;
   const created = createConnectedNode(type, source, { side, dropPoint: point }, viewport).node;
+  const isFromSound = side === 'right' && isAudioNodeType(source.type);
   const given = {
-    ...created,
+    ...(isFromSound ? withModelForSound(created) : created),
     ...fields,
-    ...(side === 'right' && isAudioNodeType(source.type) && modelForSound(created)),
     parentIds: [],
   };
   // A node that was dropped at a point stays there, even over other cards.
@@ -89,5 +90,5 @@ function planNode(
 }
 
 /** A video model that takes sound, for a clip that starts from one: most take none. */
-const modelForSound = (node: WorkflowNode): NodePatch | undefined =>
-  repairNode(node, feedFrom(['Audio']), getActiveModelIds());
+const withModelForSound = (node: WorkflowNode) =>
+  forgetUsualModel({ ...node, ...repairNode(node, feedFrom(['Audio']), getActiveModelIds()) });

@@ -16,12 +16,14 @@ interface VideoOptionsProps {
 }
 
 export function VideoOptions({ id, choices, settings }: VideoOptionsProps) {
-  const { resolutions, aspectRatios, lockedRatio, durations, lockedDuration } = choices;
+  const { resolutions, aspectRatios, durations } = choices;
+  const { lockedResolution, lockedRatio, lockedDuration } = choices;
   const { resolution, aspectRatio, videoDuration = durations[0], generateAudio } = settings;
   const hasAudio = generateAudio !== false;
   const change = (patch: ModelSettings) => changeSettings(id, patch);
   return (
     <>
+      {lockedResolution && <LockedValue testId="node-resolution" {...lockedResolution} />}
       {resolutions.length > 0 && (
         <OptionMenu
           testId="node-resolution"

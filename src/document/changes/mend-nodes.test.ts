@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { getVideoOptions } from '../../../shared/models/video-choices.ts';
 import type { NodePatch } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
 import { describeReplacements } from '../../models/describe-replacements.ts';
@@ -53,4 +54,14 @@ test.each<[string, NodePatch, string]>([
   );
   const index = indexNodes(canvas.getState().nodes);
   expect(getNodeFeed(index.get('clip')!, index)).toMatchObject({ mode, inputs: [{}, {}] });
+});
+
+test('the panel of an edit shows the size in which it is ordered', () => {
+  const film = { status: 'success', resultUrl: '/a.mp4', resultAspectRatio: '854/480' } as const;
+  const canvas = openCanvas(
+    ['film', 'Video', film],
+    ['edit', 'Video', { parentIds: ['film'], videoMode: 'video-edit' }],
+  );
+  const feed = getNodeFeed(canvas.getNode('edit')!, indexNodes(canvas.getState().nodes));
+  expect(getVideoOptions({ modelId: 'gemini-omni' }, feed).lockedResolution?.value).toBe('720p');
 });

@@ -1,7 +1,11 @@
 import { getRequestedAspectRatio } from '../../../shared/models/aspect-ratio.ts';
 import type { NodeFeed } from '../../../shared/models/node-feed.ts';
 import { resolveVideoMode, type VideoInput } from '../../../shared/models/video-mode.ts';
-import { canGenerateNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import {
+  canGenerateNode,
+  isVideoNodeType,
+  type WorkflowNode,
+} from '../../../shared/workflow-node.ts';
 import { findPicture, getInputLimit } from '../inputs/connected-inputs.ts';
 import { parentsOf } from '../inputs/connections.ts';
 import { getVideoSetup } from '../inputs/video-setup.ts';
@@ -27,8 +31,19 @@ export function getNodeFeed(node: WorkflowNode, nodes: NodeIndex): NodeFeed {
         ? resolveVideoMode({ connectedNodes: inputs, videoMode: node.videoMode })
         : setup.mode,
     ratio: ratios.find(Boolean),
+    lines: countLines(inputs, nodes),
     isIncomplete: parents.some((parent) => parent.type !== 'Text' && !getNodeDisplayUrl(parent)),
   };
+}
+
+/** The lines of the first clip. They are known once it was measured, since its ratio is noted in pixels. */
+function countLines(inputs: readonly VideoInput[], nodes: NodeIndex) {
+  const clip = inputs.find(({ type }) => isVideoNodeType(type));
+  const [width = 0, height = 0] = (nodes.get(clip?.id ?? '')?.resultAspectRatio ?? '')
+    .split('/')
+    .map(Number);
+  const lines = Math.min(width, height);
+  return lines > 100 ? lines : undefined;
 }
 
 const passesMediaOn = (parent: WorkflowNode, { type }: WorkflowNode, nodes: NodeIndex) =>

@@ -11,6 +11,7 @@ import { moveAllClear } from '../../document/places/free-place.ts';
 import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
+import { forgetUsualModel } from '../../models/start-model.ts';
 import type { NodeLibraryEntry } from './entries.ts';
 import { instantiateNodeLibraryRecipe } from './recipe-nodes.ts';
 
@@ -23,7 +24,7 @@ export function placeRecipe(entry: NodeLibraryEntry) {
   const index = indexNodes(recipe);
   const active = getActiveModelIds();
   // The usual model may not take what the recipe connects.
-  const ready = recipe.map((node) => withRepairedSettings(node, index, active));
+  const ready = recipe.map((node) => forgetUsualModel(withRepairedSettings(node, index, active)));
   const nodes = moveAllClear(ready, others);
   canvas.edit({ kind: 'add', nodes });
   canvas.select(nodes.map(({ id }) => id));
