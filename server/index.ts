@@ -19,6 +19,7 @@ import { createGenerationService } from './services/generation/index.ts';
 import { GENERATION_PROVIDERS } from './services/generation/provider-table.ts';
 import { createLibraryFolders, resolveLibraryDir } from './services/library/library-dir.ts';
 import { startServer } from './start-server.ts';
+import { followProxiesOfWindow } from './utils/find-proxy.ts';
 import { joinLivingProcesses } from './utils/living-processes.ts';
 import { keepSecretsOutOfLog } from './utils/secret-free-log.ts';
 
@@ -26,12 +27,17 @@ const { env } = process;
 keepSecretsOutOfLog();
 
 try {
-  if (env.MORLAVEX_BACKEND_CAPABILITY_TOKEN) endWithTheShell();
+  if (env.MORLAVEX_BACKEND_CAPABILITY_TOKEN) {
+    endWithTheShell();
+    followProxiesOfWindow();
+  }
   const parts = buildParts();
   const server = startServer(createApp(parts), Number(env.PORT || 3001)).once('error', fail);
   // Start working on jobs only now: while the port was taken, another backend may still have been
   // working on them.
   server.once('listening', () => {
+    // Loaded only now, since it takes a while.
+    import('./utils/connections.ts').then(({ routeAllRequests }) => routeAllRequests());
     if (parts.browserKey) printAddress(server, parts.browserKey);
     parts.agentStores.begin();
     process.once('exit', parts.agentStores.close);

@@ -8,6 +8,23 @@ const NOT_ALLOWED =
   "Morlavex isn't allowed to use a file or folder that it needs. Check the permissions of its library folder and try again.";
 const UNREACHABLE = 'The connection failed. Check your internet connection and try again.';
 
+const CHECK_CLOCK = "Check this computer's date and time.";
+const UNTRUSTED =
+  "This network or an antivirus program uses a certificate that your computer doesn't trust. Ask whoever looks after it.";
+
+/**
+ * What helps when no connection can be made, by the error code. Such a request has never reached the service.
+ */
+const CONNECTION_ADVICE: Record<string, string> = {
+  CERT_NOT_YET_VALID: CHECK_CLOCK,
+  CERT_HAS_EXPIRED: CHECK_CLOCK,
+  DEPTH_ZERO_SELF_SIGNED_CERT: UNTRUSTED,
+  SELF_SIGNED_CERT_IN_CHAIN: UNTRUSTED,
+  UNABLE_TO_GET_ISSUER_CERT_LOCALLY: UNTRUSTED,
+  UNABLE_TO_VERIFY_LEAF_SIGNATURE: UNTRUSTED,
+  PROXY_REFUSED: 'The proxy of this network refuses it. Ask whoever looks after the network.',
+};
+
 /** The sentences for errors of this computer or its network, by the system's error code. */
 const SYSTEM_SENTENCES: Record<string, string> = {
   ENOSPC: DISK_FULL,
@@ -29,6 +46,12 @@ const SYSTEM_SENTENCES: Record<string, string> = {
   ETIMEDOUT: UNREACHABLE,
   UND_ERR_CONNECT_TIMEOUT: UNREACHABLE,
   UND_ERR_SOCKET: UNREACHABLE,
+  ...Object.fromEntries(
+    Object.entries(CONNECTION_ADVICE).map(([code, advice]) => [
+      code,
+      `The connection failed. ${advice}`,
+    ]),
+  ),
 };
 
 /**
@@ -47,6 +70,13 @@ export function systemCodeOf(thrown: unknown): string | undefined {
   if (typeof name === 'string' && Object.hasOwn(SYSTEM_SENTENCES, name)) return name;
   return cause === undefined || cause === thrown ? undefined : systemCodeOf(cause);
 }
+
+/** What helps when no connection can be made for the reason that this error names; else undefined. */
+export const connectionAdvice = (thrown: unknown) => CONNECTION_ADVICE[systemCodeOf(thrown) ?? ''];
+
+/** The same advice, found again in the text of an error that has come from another process. */
+export const connectionAdviceIn = (text: string) =>
+  Object.values(CONNECTION_ADVICE).find((advice) => text.includes(advice));
 
 /** Whether a connection was lost or could not be made. */
 export const isConnectionLost = (thrown: unknown) =>

@@ -27,6 +27,7 @@ import { createMessageProcess } from './message-process.ts';
 import { showNotice } from './notices.ts';
 import { createPageAddress } from './page-address.ts';
 import { passOnRequests } from './page-requests.ts';
+import { answerProxyQuestions } from './proxies.ts';
 import { describeReplacedLibrary } from './replaced-library.ts';
 import { createRunningOrders } from './running-orders.ts';
 import { spawnBackend, spawnMessageProcess } from './server-commands.ts';
@@ -133,12 +134,12 @@ function start() {
       onNotice: showNotice,
       spawnBackend() {
         requireLibrary(libraryDir);
-        return spawnBackend({ ...place, capabilityToken, windowToken });
+        return answerProxyQuestions(spawnBackend({ ...place, capabilityToken, windowToken }));
       },
     });
     const messages = createMessageProcess({
       onNotice: showNotice,
-      spawnMessageProcess: () => spawnMessageProcess(place),
+      spawnMessageProcess: () => answerProxyQuestions(spawnMessageProcess(place)),
       services: {
         ...desktopServices,
         openOutside: ({ url }) => openInBrowser(settings.deepLinkScheme, url),

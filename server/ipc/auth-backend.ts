@@ -1,4 +1,5 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
+import { connectionAdvice } from '../../shared/failure-text.ts';
 import { isObject } from '../../shared/fields.ts';
 import { accountRefusal, isRefusedOnTheWay } from '../../shared/services/account-refusal.ts';
 import { parseJsonOrText, responseErrorMessage } from '../../shared/services/http.ts';
@@ -46,8 +47,7 @@ async function exchange(target: string, request: RequestInit) {
 }
 
 const unreachable = (target: string, cause: unknown) =>
-  new Failure(`Failed to reach auth backend at ${target}: ${messageOf(cause)}`, {
-    code: 'NETWORK_ERROR',
-    statusCode: 502,
-    cause,
-  });
+  new Failure(
+    `Failed to reach auth backend at ${target}: ${connectionAdvice(cause) ?? messageOf(cause)}`,
+    { code: 'NETWORK_ERROR', statusCode: 502, cause },
+  );

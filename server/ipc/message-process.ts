@@ -3,6 +3,8 @@ import { Socket } from 'node:net';
 import { setTimeout as pause } from 'node:timers/promises';
 import { deliveryOf } from '../../shared/contracts/index.ts';
 import type { ManagedMediaOptions } from '../../shared/managed-media/morlavex-managed-media.ts';
+import { routeAllRequests } from '../utils/connections.ts';
+import { followProxiesOfWindow } from '../utils/find-proxy.ts';
 import { keepSecretsOutOfLog } from '../utils/secret-free-log.ts';
 import { removeUnfinishedFiles } from '../utils/whole-file.ts';
 import { openChannel } from './channel.ts';
@@ -29,6 +31,8 @@ export async function answerMessages(
   pollOptions?: Pick<ManagedMediaOptions, 'videoPollIntervalMs'>,
 ) {
   keepSecretsOutOfLog();
+  followProxiesOfWindow();
+  routeAllRequests();
   const underWay = new Set<Promise<unknown>>();
   const services: MessageServices = {
     async resume(earlier) {

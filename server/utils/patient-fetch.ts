@@ -1,4 +1,4 @@
-import type { Agent, RequestInit } from 'undici';
+import type { Dispatcher, RequestInit } from 'undici';
 
 /**
  * The longest wait for an answer. The backend ends its own requests after 25 minutes, and the
@@ -7,7 +7,7 @@ import type { Agent, RequestInit } from 'undici';
 export const MAX_ANSWER_MS = 20 * 60_000;
 /** The size limit for an answer, which may contain pictures and clips as base64 text. */
 const LARGEST_ANSWER = 256 * 1024 ** 2;
-let connections: Agent | undefined;
+let connections: Dispatcher | undefined;
 
 /**
  * A `fetch` for services that answer only when their work is done. Node's own gives up after five
@@ -18,9 +18,10 @@ export async function fetchPatiently(
   options: RequestInit = {},
   largestAnswer = LARGEST_ANSWER,
 ) {
-  const { Agent, fetch } = await import('undici');
+  const { fetch } = await import('undici');
   const { boundedResponse } = await import('./bounded-response.ts');
-  connections ??= new Agent({ headersTimeout: MAX_ANSWER_MS, bodyTimeout: MAX_ANSWER_MS });
+  const { createConnections } = await import('./connections.ts');
+  connections ??= createConnections({ headersTimeout: MAX_ANSWER_MS, bodyTimeout: MAX_ANSWER_MS });
   const signal = options.signal ?? AbortSignal.timeout(MAX_ANSWER_MS);
   const dispatcher = options.dispatcher ?? connections;
   const response = await fetch(address, { ...options, signal, dispatcher });

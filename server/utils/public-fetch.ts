@@ -1,10 +1,11 @@
 import { lookup } from 'node:dns';
 import { isIP, type LookupFunction } from 'node:net';
 import ipaddr from 'ipaddr.js';
-import { Agent, buildConnector, fetch, type RequestInit, type Response } from 'undici';
+import { buildConnector, fetch, type RequestInit, type Response } from 'undici';
 import { Failure } from '../../shared/failure.ts';
 import { MAX_DOWNLOAD_BYTES } from '../../shared/services/bounded-body.ts';
 import { boundedResponse } from './bounded-response.ts';
+import { createConnections } from './connections.ts';
 import { fetchPatiently, MAX_ANSWER_MS } from './patient-fetch.ts';
 
 const CONNECT_TIMEOUT_MS = 30_000;
@@ -101,19 +102,22 @@ export function refusePrivateIp(hostname: string) {
 const connectAnywhere = buildConnector({ timeout: CONNECT_TIMEOUT_MS });
 const connectPublicly = buildConnector({ timeout: CONNECT_TIMEOUT_MS, lookup: publicLookup });
 
-const connections = new Agent({
-  headersTimeout: MAX_ANSWER_MS,
-  bodyTimeout: MAX_ANSWER_MS,
-  connect(options, callback) {
-    const { protocol, hostname, port } = options;
-    if (isOwnService(`${protocol}//${hostname}${port ? `:${port}` : ''}`)) {
-      return connectAnywhere(options, callback);
-    }
-    const refused = refusePrivateIp(hostname);
-    if (refused) return callback(refused, null);
-    connectPublicly(options, callback);
+const connections = createConnections(
+  {
+    headersTimeout: MAX_ANSWER_MS,
+    bodyTimeout: MAX_ANSWER_MS,
+    connect(options, callback) {
+      const { protocol, hostname, port } = options;
+      if (isOwnService(`${protocol}//${hostname}${port ? `:${port}` : ''}`)) {
+        return connectAnywhere(options, callback);
+      }
+      const refused = refusePrivateIp(hostname);
+      if (refused) return callback(refused, null);
+      connectPublicly(options, callback);
+    },
   },
-});
+  async (hostname) => (await import('./user-proxy.ts')).refuseBehindProxy(hostname),
+);
 
 /**
  * Whether the address belongs to a service that an environment variable sets. Such a replacement

@@ -1,6 +1,6 @@
 import { cutText } from '../cut-text.ts';
 import { Failure, messageOf } from '../failure.ts';
-import { joinSentences } from '../failure-text.ts';
+import { connectionAdvice, joinSentences } from '../failure-text.ts';
 import { fieldsOf, textOf } from '../fields.ts';
 import { pause } from '../pause.ts';
 import { MAY_HAVE_BEEN_CHARGED } from './charge-warning.ts';
@@ -103,13 +103,13 @@ const askedWaitOf = (error: Failure) =>
 /** Whether the request never reached the service, so that it can't have cost anything. */
 export function wasUnreachable(error: unknown) {
   const { code = '' } = ((error as Error | undefined)?.cause ?? {}) as { code?: string };
-  return UNREACHABLE.includes(code);
+  return UNREACHABLE.includes(code) || connectionAdvice(error) !== undefined;
 }
 
 function connectionFailure(service: string, cause: unknown) {
   return wasUnreachable(cause)
     ? new Failure(
-        `Couldn't reach ${service}, so nothing was ordered. Check your connection and try again.`,
+        `Couldn't reach ${service}, so nothing was ordered. ${connectionAdvice(cause) ?? 'Check your connection and try again.'}`,
         { code: 'SERVICE_UNREACHABLE', statusCode: 503, cause },
       )
     : new Failure(

@@ -3,7 +3,9 @@ import {
   type ManagedScope,
   requireAccount,
 } from '../../shared/account-session.ts';
-import { Failure } from '../../shared/failure.ts';
+import type { AuthErrorAnswer } from '../../shared/envelope.ts';
+import { Failure, messageOf } from '../../shared/failure.ts';
+import { connectionAdviceIn } from '../../shared/failure-text.ts';
 import { asObject, type Fields, fieldsOf, filledTextOf } from '../../shared/fields.ts';
 import type { Payload } from '../../shared/ipc-contracts.ts';
 import { accountRefusal, isRefusedOnTheWay } from '../../shared/services/account-refusal.ts';
@@ -18,6 +20,10 @@ import { runOnce } from './shared-promise.ts';
 /** The functions of the account service. */
 export interface AuthBackendClient {
   isConfigured(): boolean;
+  /**
+   * Why no connection is possible, if that can be found out. The page itself hears only that there is none.
+   */
+  findConnectionTrouble(): Promise<string | undefined>;
   exchangeFirebaseToken(idToken: string): Promise<AccountSession>;
   getEntitlement(idToken: string): Promise<Record<string, unknown>>;
   ensureManagedProvider(idToken: string, repairScope?: ManagedScope): Promise<AccountSession>;
@@ -63,6 +69,12 @@ export function createShellAuthClient(baseUrl: string, call = callShell): AuthBa
 
   return {
     isConfigured: () => baseUrl !== '',
+    async findConnectionTrouble() {
+      await ensureAuthBackendBaseUrl();
+      const answer = await call('account-status', { idToken: 'none' });
+      const { message = '' } = (answer as Partial<AuthErrorAnswer>).__authError ?? {};
+      return connectionAdviceIn(message) && message;
+    },
     async exchangeFirebaseToken(idToken) {
       await ensureAuthBackendBaseUrl();
       return unwrapAuthError(await call('sign-in-exchange', { idToken, ...timeZone() }));
@@ -105,8 +117,13 @@ const TIMEOUT_MS = 30_000;
 const TRANSCRIPTION_TIMEOUT_MS = 300_000;
 /** Four screenshots may be thirty megabytes. */
 const FEEDBACK_TIMEOUT_MS = 300_000;
-const UNREACHABLE = "Couldn't reach the account service. Check your connection and try again.";
-const unreachable = (cause: unknown) => new Failure(UNREACHABLE, { code: 'ENETUNREACH', cause });
+const unreachable = (cause: unknown) => {
+  const advice = connectionAdviceIn(messageOf(cause)) ?? 'Check your connection and try again.';
+  return new Failure(`Couldn't reach the account service. ${advice}`, {
+    code: 'ENETUNREACH',
+    cause,
+  });
+};
 
 /** Replaces network errors by a message that people can understand. */
 const sayPlainly = <Answer>(asked: Promise<Answer>) =>
@@ -148,6 +165,7 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
 
   return {
     isConfigured: () => baseUrl !== '',
+    findConnectionTrouble: async () => undefined,
     exchangeFirebaseToken: (idToken) =>
       send(
         '/auth/firebase/session?includeUsage=false',

@@ -82,6 +82,7 @@ export const accountOf = (uid: string): AccountSession => ({
 export const fakeCloud = () =>
   ({
     isConfigured: vi.fn(() => true),
+    findConnectionTrouble: vi.fn(async (): Promise<string | undefined> => undefined),
     exchangeFirebaseToken: vi.fn(async (token: string) => accountOf(token.split(' ')[0]!)),
     getEntitlement: vi.fn(async () => ({ usage: { images: 1 } })),
     ensureManagedProvider: vi.fn(

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { AccountSession } from '../../shared/account-session.ts';
+import { Failure } from '../../shared/failure.ts';
 import type { BrowserAuthPayload } from '../../shared/page-bridge.ts';
 import { accountOf, fakeBrowser, fakeCloud, fakeHostedSignIn, offline, refused } from './fakes.ts';
 import { createSession, USAGE_EVENT } from './session.ts';
@@ -298,6 +299,18 @@ test('a wrong password brings the form back', async () => {
     phase: 'signed_out',
     error: 'Firebase: Error (auth/wrong-password).',
     isBusy: false,
+  });
+});
+
+test('whoever signs in with a wrong clock hears of it', async () => {
+  const { state, hosted, cloud, signInEmail } = await openWindow();
+  const code = 'auth/network-request-failed';
+  hosted.enterWithEmail.mockRejectedValueOnce(new Failure(`Firebase: Error (${code}).`, { code }));
+  cloud.findConnectionTrouble.mockResolvedValueOnce("Check this computer's date and time.");
+  await signInEmail('mira@example.com', 'secret');
+  expect(state()).toMatchObject({
+    phase: 'signed_out',
+    error: "Check this computer's date and time.",
   });
 });
 

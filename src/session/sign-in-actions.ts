@@ -46,6 +46,9 @@ export function createSignInActions(
       setState({ isBusy: false });
       if (isAccountReady(getState())) return;
       setState({ phase: 'signed_out', error: messageOf(failure) || fallback });
+      if ((failure as Failure).code !== 'auth/network-request-failed') return;
+      const trouble = await cloud.findConnectionTrouble().catch(() => undefined);
+      if (trouble && isNewest()) setState({ error: trouble });
     }
   }
 

@@ -20,6 +20,10 @@ test.each([
     "This computer doesn't bring sign-ins back from the browser. Use your email and password.",
   ],
   ['Failed to reach auth backend at https://x/auth: refused', UNREACHABLE],
+  [
+    "Failed to reach auth backend at https://x/auth: Check this computer's date and time.",
+    "Morlavex could not reach the account service. Check this computer's date and time.",
+  ],
   ['The request TIMED  OUT', UNREACHABLE],
   ['signal timeout', UNREACHABLE],
   ['Desktop authentication account does not match the signed-in account.', AGAIN],

@@ -1,3 +1,4 @@
+import { connectionAdviceIn } from '../../../shared/failure-text.ts';
 import { GOOGLE_NEEDS_APPLICATION } from '../../session/sign-in-actions.ts';
 
 /** The sentence for each kind of error. The first pattern that matches counts. */
@@ -24,6 +25,8 @@ const SENTENCES: [RegExp, string][] = [
 /** A sentence for the person in place of the error's technical text. */
 export function describeSignInError(text: string | null | undefined) {
   if (!text) return null;
+  const advice = connectionAdviceIn(text);
+  if (advice) return `Morlavex could not reach the account service. ${advice}`;
   const found = SENTENCES.find(([pattern]) => pattern.test(text));
   return found?.[1] ?? 'Morlavex could not finish loading your account. Try again.';
 }

@@ -1,0 +1,31 @@
+import tls from 'node:tls';
+import { Worker } from 'node:worker_threads';
+import { messageOf } from '../../shared/failure.ts';
+
+/** Reading the certificates takes a moment, in which this process would answer nobody. */
+const READER = `require('node:worker_threads').parentPort.postMessage(require('node:tls').getCACertificates('system'))`;
+
+let trusted: Promise<void> | undefined;
+
+/**
+ * Lets this process trust the certificates that the system trusts, as the window does. Antivirus programs and
+ * company networks open secure connections with one of their own, which Node doesn't know.
+ */
+export function trustSystemCertificates() {
+  trusted ??= readSystemCertificates().then(
+    (system) => {
+      const known = tls.getCACertificates('default');
+      const all = new Set([...known, ...system]);
+      if (all.size > known.length) tls.setDefaultCACertificates([...all]);
+    },
+    (error) => console.warn('[Network] The certificates of the system:', messageOf(error)),
+  );
+  return trusted;
+}
+
+const readSystemCertificates = () =>
+  new Promise<string[]>((read, fail) => {
+    const reader = new Worker(READER, { eval: true, execArgv: [] });
+    reader.once('message', read).once('error', fail);
+    reader.once('exit', () => fail(new Error('They could not be read')));
+  });
