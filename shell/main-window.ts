@@ -1,13 +1,13 @@
-import { app, BrowserWindow, Menu, type WebContents } from 'electron';
+import { BrowserWindow, Menu, type WebContents } from 'electron';
 import { messageOf } from '../shared/failure.ts';
 import type { MenuAction, PageSettings } from '../shared/page-bridge.ts';
-import { showMessageBox } from './dialogs.ts';
 import { findWindow } from './find-window.ts';
 import { textMenuTemplate } from './menu.ts';
 import { openOutside } from './open-outside.ts';
 import type { PageAddress } from './page-address.ts';
 import { pushToPage } from './page-events.ts';
 import { pageSettingsToArgument } from './page-settings-argument.ts';
+import { reloadAfterCrash } from './reload-after-crash.ts';
 import { isStartupTraced, traceStartup } from './startup-trace.ts';
 
 const CANVAS_VISIBLE = '[Morlavex startup canvas visible]';
@@ -89,40 +89,6 @@ function keepOnOwnPage(page: WebContents, own: PageAddress) {
   page.setWindowOpenHandler(({ url }) => {
     openElsewhere(url);
     return { action: 'deny' };
-  });
-}
-
-const MOST_RELOADS = 3;
-const RELOADS_WITHIN_MS = 5 * 60_000;
-
-/**
- * Loads the page again after a crash, which otherwise leaves an empty window. If it crashes again and again,
- * the person decides.
- */
-function reloadAfterCrash(window: BrowserWindow) {
-  let reloads: number[] = [];
-
-  async function reload() {
-    if (window.isDestroyed()) return;
-    reloads = reloads.filter((time) => Date.now() - time < RELOADS_WITHIN_MS);
-    if (reloads.length === MOST_RELOADS) {
-      const { response } = await showMessageBox({
-        type: 'error',
-        title: app.name,
-        message: 'The window keeps crashing',
-        detail: 'Your work is saved up to the last moment. If it goes on, restart your computer.',
-        buttons: ['Try again', 'Close Morlavex'],
-        cancelId: 1,
-      });
-      if (response === 1) return app.quit();
-      reloads = [];
-    }
-    reloads.push(Date.now());
-    if (!window.isDestroyed()) window.webContents.reload();
-  }
-
-  window.webContents.on('render-process-gone', (_event, { reason }) => {
-    if (reason !== 'clean-exit') setImmediate(reload);
   });
 }
 
