@@ -107,7 +107,7 @@ test('a picture is put into words, at the second try, also while another project
 
 async function letAssistantCall(...toolCalls: { name: string; input: object }[]) {
   const steps = JSON.stringify([toolCalls]);
-  await find('new-agent-prompt-input').fill(`sandbox:calls ${steps}`);
+  await find('new-agent-prompt-input').fill(`Once more, sandbox:calls ${steps}`);
   await find('new-agent-send-button').click();
 }
 
@@ -215,9 +215,12 @@ test('a double-click says yes to one question only, and neither stops a message 
 });
 
 test('however much is asked at once, the assistant can be stopped', async () => {
-  const question = { name: 'deleteNodes', input: { targets: [{ nodeId: 'lake' }] } };
+  const questions = Array.from({ length: 12 }, (_, place) => ({
+    name: 'deleteNodes',
+    input: { targets: Array(place + 1).fill({ nodeId: 'lake' }) },
+  }));
   await find('new-agent-send-button').waitFor();
-  await letAssistantCall(...Array(12).fill(question));
+  await letAssistantCall(...questions);
   await expect.poll(() => find('new-agent-generation-approval').count()).toBe(12);
   await find('new-agent-cancel-run').click();
   await find('new-agent-generation-approval').first().waitFor({ state: 'detached' });
@@ -253,7 +256,7 @@ test('whoever stops the assistant reads what goes on, and where to stop it', asy
   await notice.waitFor();
   await find('new-agent-history-button').click();
   // However long a title is, the button that deletes its conversation stays in the menu.
-  await find('new-agent-history-entry').getByText('sandbox:calls [[').first().waitFor();
+  await find('new-agent-history-entry').getByText('Once more').first().waitFor();
   const menu = `document.querySelector('[data-testid="new-agent-history-menu"]')`;
   expect(await window.evaluate(`${menu}.scrollWidth - ${menu}.clientWidth`)).toBe(0);
   await find('new-agent-history-entry').first().click();

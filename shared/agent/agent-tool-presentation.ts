@@ -92,6 +92,21 @@ const VERDICT_LABELS: Readonly<Record<TakeVerdict, string>> = {
   needs_human_review: 'Needs your review',
 };
 
+/** What people read about a call that was not run, although nothing is wrong with it. */
+const SKIPPED: Record<
+  NonNullable<AgentToolResult['skipped']>,
+  Readonly<Partial<Record<string, string>>>
+> = {
+  needless: {
+    createNodes: 'The new nodes were there already',
+    queueNodes: 'Nothing was left to generate',
+  },
+  premature: {
+    updateNodes: 'Reading the whole text first',
+    queueNodes: 'Generation put off until the changes are right',
+  },
+};
+
 const BUTTONS: Readonly<Record<string, readonly [string, string]>> = {
   deleteNodes: ['Yes', 'No'],
   queueNodes: ['Generate', 'Not now'],
@@ -113,7 +128,8 @@ export function presentAgentTool({
   approvalReason?: string;
 }): ToolCard {
   const { toolName } = toolCall;
-  const status = result && isUserRejectedResult(result) ? 'skipped' : callStatus;
+  const isSkipped = result && (result.skipped || isUserRejectedResult(result));
+  const status = isSkipped ? 'skipped' : callStatus;
   const telling = tell({ toolCall, result, status, labels });
   const buttons = lookUp(BUTTONS, toolName);
   const [primaryAction, secondaryAction] = buttons ?? ['Run', 'Cancel'];
@@ -124,7 +140,7 @@ export function presentAgentTool({
     description: telling.description,
     descriptionSegments: telling.descriptionSegments ?? [{ text: telling.description }],
     details: (telling.details ?? []).slice(0, MOST_DETAILS),
-    ...(error && { error: sanitizeToolError(toolName, error) }),
+    ...(error && !isSkipped && { error: sanitizeToolError(toolName, error) }),
     // Tools with their own buttons ask for approval through these, so they need no extra text.
     ...(approvalReason && !buttons && { approvalText: 'Allow this canvas change?' }),
     primaryAction,
@@ -170,6 +186,8 @@ function tell({
     status === 'completed' ? completed : status === 'running' ? running : other;
   const linkTo = (reference: unknown, type?: unknown) => linkForRef(labels, reference, type);
 
+  const skipped = result?.skipped && lookUp(SKIPPED[result.skipped], toolCall.toolName);
+  if (skipped) return { description: skipped };
   switch (toolCall.toolName as AgentToolName) {
     case 'loadSkill': {
       const id = skillOf(input, result);
@@ -253,7 +271,9 @@ function tell({
     }
     case 'queueNodes': {
       const targets = listOf(listOf(input.targets).length ? input.targets : input.nodeIds);
-      const verb = say('Started generation for', 'Starting generation for', 'Generate');
+      const isHeld = result?.warnings?.some(({ code }) => code === 'held');
+      const done = isHeld ? 'Queued, but not started:' : 'Started generation for';
+      const verb = say(done, 'Starting generation for', 'Generate');
       const details = targets.map((target) => {
         const node = linkTo(target);
         const model = labelOf(labels, target)?.modelLabel;

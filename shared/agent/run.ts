@@ -1,5 +1,6 @@
 import type { VideoMode, WorkflowNode } from '../workflow-node.ts';
 import type { AgentCanvasContext, ReadableImageEntry } from './canvas-context.ts';
+import type { TurnConsent } from './turn-consent.ts';
 
 export type AgentRunStatus =
   | 'queued'
@@ -108,8 +109,10 @@ export interface AgentToolCall {
   requiresApproval?: boolean;
   /** The number of the model's answer that contains the call. */
   step?: number;
-  /** Whether the person's message declines generating, so that an order needs their word in any mode. */
-  isDeclined?: boolean;
+  /** What the person's message allows, for orders and deletions. */
+  consent?: TurnConsent;
+  /** The models in the call that the person has not asked for. Changed nodes keep theirs. */
+  unaskedModels?: string[];
   turnIntent?: TurnIntent;
   invalid?: boolean;
   error?: string;
@@ -132,6 +135,11 @@ export interface AgentToolResult {
   toolCallId: string;
   toolName: string;
   error?: string;
+  /**
+   * Why a call was not run, if nothing is wrong with it: its work is done already ("needless"), or the
+   * assistant has to read or correct something first ("premature").
+   */
+  skipped?: 'needless' | 'premature';
   suggestions?: unknown;
   summary?: string;
   /** All nodes of the canvas after the call. */

@@ -34,15 +34,12 @@ export function listShownNodes({
   const others = all.filter(({ id }) => !selectedIds.includes(id));
   const longest = Math.max(LONGEST_PROMPT, LONGEST_SELECTED_PROMPTS / selected.length);
   return [
-    ...selected.map((node) => cutPrompt(node, textOf(node.prompt), longest)),
-    ...others.map((node) => cutPrompt(node, onOneLine(node.prompt), LONGEST_PROMPT)),
+    ...selected.map((node) => showNode(node, longest)),
+    ...others.map((node) => showNode(node, LONGEST_PROMPT)),
   ].slice(0, MOST_SHOWN_NODES);
 }
 
-const cutPrompt = (node: Fields, prompt: string, longest: number) => ({
-  node,
-  prompt: prompt.slice(0, longest),
-  isCut: prompt.length > longest,
-});
-
-const onOneLine = (text: unknown) => textOf(text).replace(/[\s\p{Cc}]+/gu, ' ');
+function showNode(node: Fields, longest: number): ShownNode {
+  const prompt = textOf(node.prompt);
+  return { node, prompt: prompt.slice(0, longest), isCut: prompt.length > longest };
+}

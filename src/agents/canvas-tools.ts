@@ -12,10 +12,11 @@ import type { Queue } from '../queue/queue.ts';
 import { createAgentMemory } from './tools/agent-memory.ts';
 import { createAgentOrders } from './tools/agent-orders.ts';
 import { type AskedNodes, noteAskedNodes } from './tools/asked-nodes.ts';
+import { keepModels } from './tools/keep-models.ts';
 import { createKnownNodes } from './tools/known-nodes.ts';
 import { type Outcome, refuse, warn } from './tools/outcome.ts';
 import { keepPersonsPrompts } from './tools/persons-prompts.ts';
-import type { OrderDependencies } from './tools/plan-order.ts';
+import type { OrderDependencies, OrderOrigin } from './tools/plan-order.ts';
 import { readImages } from './tools/read-images.ts';
 import { type Asking, createOperationReader, type ToolWish } from './tools/read-operation.ts';
 import { type CallEnd, createRunNotes } from './tools/run-notes.ts';
@@ -41,14 +42,16 @@ export interface CallOrigin extends Asking {
   target: CallTarget;
 }
 
-type ToolCall = Pick<AgentToolCall, 'toolCallId' | 'toolName' | 'input' | 'step' | 'turnIntent'>;
+type ToolCall = Omit<AgentToolCall, 'frontendExecuted'>;
 
 /** What a call would come to now. */
 export interface CallReview {
   /** Whether it would change or cost anything. Otherwise it is refused, or done already. */
   hasEffect: boolean;
-  /** Whether its run has ordered all of it before. */
+  /** Whether all of it was ordered before, and would be the same again. */
   isRepeated: boolean;
+  /** Whether the run has created all of these nodes itself. */
+  isOwnWork: boolean;
   /** The nodes that it would delete or generate. */
   asked: AskedNodes;
 }
@@ -64,9 +67,12 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
   const readOperation = createOperationReader(canvas, queue, memory);
   const noteCall = createRunNotes(canvas, memory);
 
-  /** The id of a call that no other run has. Calls are numbered anew in each run. */
-  const callIdOf = ({ toolCallId }: ToolCall, { runId }: Asking) =>
-    `${runId}-${hashText(toolCallId).toString(36)}`;
+  /** Adds the ids by which a call and its answer are known. Calls are numbered anew in each run. */
+  function originOf({ toolCallId, step, consent }: ToolCall, asking: Asking): OrderOrigin {
+    const callId = `${asking.runId}-${hashText(toolCallId).toString(36)}`;
+    const answerId = step === undefined ? callId : `${asking.runId} ${step}`;
+    return { ...asking, callId, step, answerId, consent };
+  }
 
   function run(call: ToolCall, asking: Asking): CallEnd {
     if (call.toolName === 'readImageNodes') return { outcome: readImages(call.input, canvas) };
@@ -84,21 +90,36 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     if (isDeletion && findTargets(wanted).some(({ id }) => id === writtenId)) {
       return { outcome: refuse(NODE_IS_WRITTEN), operation: wanted };
     }
-    const callId = callIdOf(call, asking);
-    const { operation, left } = keepPersonsPrompts(wanted, (nodeId) =>
-      nodeId === writtenId ? PROMPT_IS_TYPED : known.describeUnreadPrompt(nodeId, callId),
-    );
-    const reasons = [...new Set(left.values())].join(' ');
-    if (reasons && 'updates' in operation && operation.updates.length === 0) {
-      return { outcome: refuse(reasons), operation: wanted };
+    const { operation, left, kept } = leaveToPerson(wanted, call, asking);
+    const reasons = [...kept, ...new Set(left.values())];
+    if ('updates' in operation && operation.updates.length === 0) {
+      return left.size > 0
+        ? { outcome: refuse(reasons.join(' '), 'premature'), operation: wanted }
+        : { outcome: { ok: true, warnings: [warn('modelIsKept', reasons.join(' '))] }, operation };
     }
     const outcome = perform(operation, call, asking);
     if (outcome.ok) known.note([...updatedNodeIds(operation), ...createdIdsOf(outcome)]);
+    const code = left.size > 0 ? 'promptIsTyped' : 'modelIsKept';
+    const warnings = reasons.length > 0 ? [warn(code, reasons.join(' '))] : [];
     return {
-      outcome: reasons ? withWarning(outcome, warn('promptIsTyped', reasons)) : outcome,
+      outcome: { ...outcome, warnings: [...(outcome.warnings ?? []), ...warnings] },
       operation,
       left,
     };
+  }
+
+  /** Leaves out of an update what only the person may replace: their latest words, and their models. */
+  function leaveToPerson(operation: CanvasOperation, call: ToolCall, asking: Asking) {
+    const record = memory.recordOf(asking.runId);
+    const { operation: modest, kept } = keepModels(operation, call.unaskedModels ?? [], (nodeId) =>
+      record.createdIds.has(nodeId) ? undefined : canvas.getNode(nodeId),
+    );
+    const writtenId = dependencies.findWrittenNodeId();
+    const { answerId } = originOf(call, asking);
+    const rest = keepPersonsPrompts(modest, (nodeId, text) =>
+      nodeId === writtenId ? PROMPT_IS_TYPED : known.describeUnreadPrompt(nodeId, text, answerId),
+    );
+    return { ...rest, kept };
   }
 
   /** Answers a call that creates the same nodes as an earlier one of its run with those. */
@@ -112,6 +133,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     const createdNodeIds = Object.fromEntries(there);
     return {
       ok: true,
+      skipped: 'needless' as const,
       nodes,
       createdNodeIds,
       appliedNodeControls: collectAppliedNodeControls(nodes, createdNodeIds),
@@ -123,7 +145,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
   const workOut = (operation: CanvasOperation, call: ToolCall, asking: Asking) =>
     applyCanvasTransactionWithPlacement({
       transaction: { operations: [operation] },
-      callId: callIdOf(call, asking),
+      callId: originOf(call, asking).callId,
       document: canvas.getDocument(),
       capabilities: dependencies.getCapabilities(),
       referenceAssets: dependencies.getReferenceAssets(),
@@ -150,10 +172,9 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     } else {
       memory.noteMovedNodes(movableNodeIds);
     }
-    const origin = { ...asking, step: call.step, callId: callIdOf(call, asking) };
     const queued: Outcome =
       operation.type === 'queueNodes'
-        ? orders.order(operation, appliedOperations[0]?.nodeIds ?? [], origin)
+        ? orders.order(operation, appliedOperations[0]?.nodeIds ?? [], originOf(call, asking))
         : { ok: true, queuedNodeIds: [], skippedNodeIds: [] };
     const { nodes } = canvas.getState();
     const appliedNodeControls = collectAppliedNodeControls(nodes, createdNodeIds, operation);
@@ -202,14 +223,17 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
      * the attached nodes.
      */
     noteShownCanvas(context: AgentCanvasContext, attachedIds: readonly string[] = []) {
-      const readNodes = listShownNodes(context).filter(({ isCut }) => !isCut);
-      const readTexts = attachedIds.filter((id) => {
-        const { type, prompt = '' } = canvas.getNode(id) ?? {};
-        return type === 'Text' && prompt.length <= LONGEST_ATTACHED_TEXT;
+      const shown = new Map(listShownNodes(context).map((one) => [one.node.id, one]));
+      const beginnings = context.nodes.flatMap(({ id, type, prompt: whole = '' }) => {
+        const { isCut = true, prompt = '' } = shown.get(id) ?? {};
+        const isAttachedWhole =
+          type === 'Text' && whole.length <= LONGEST_ATTACHED_TEXT && attachedIds.includes(id);
+        return isCut && !isAttachedWhole ? [[id, prompt] as const] : [];
       });
-      const readIds = new Set([...readNodes.map(({ node }) => node.id), ...readTexts]);
-      const nodeIds = context.nodes.map(({ id }) => id);
-      known.note(nodeIds, { cutPrompts: nodeIds.filter((id) => !readIds.has(id)) });
+      known.note(
+        context.nodes.map(({ id }) => id),
+        new Map(beginnings),
+      );
     },
 
     /** Restores the agent's names for nodes when a saved conversation is opened. */
@@ -229,12 +253,13 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       const { operation } = readOperation(call, asking);
       const result = operation && workOut(operation, call, asking);
       if (!result?.ok) return WITHOUT_EFFECT;
-      const review = { hasEffect: true, isRepeated: false };
-      if (operation?.type !== 'queueNodes') {
-        return { ...review, asked: noteAskedNodes(operation ? findTargets(operation) : []) };
-      }
+      const targets = operation ? findTargets(operation) : [];
+      const record = memory.recordOf(runId);
+      const isOwnWork = targets.every(({ id }) => record.createdIds.has(id));
+      const review = { hasEffect: true, isRepeated: false, isOwnWork };
+      if (operation?.type !== 'queueNodes') return { ...review, asked: noteAskedNodes(targets) };
       const ids = result.appliedOperations[0]?.nodeIds ?? [];
-      const origin = { ...asking, step: call.step, callId: callIdOf(call, asking) };
+      const origin = originOf(call, asking);
       const plan = orders.planOrder(operation, ids, origin);
       const isMoot = plan.refusal !== undefined || plan.startedNodeIds.length === 0;
       if (isMoot || orders.isPlaced(origin)) return WITHOUT_EFFECT;
@@ -264,7 +289,12 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
   };
 }
 
-const WITHOUT_EFFECT: CallReview = { hasEffect: false, isRepeated: false, asked: {} };
+const WITHOUT_EFFECT: CallReview = {
+  hasEffect: false,
+  isRepeated: false,
+  isOwnWork: false,
+  asked: {},
+};
 
 const createdIdsOf = ({ createdNodeIds = {} }: Outcome) => Object.values(createdNodeIds);
 
@@ -293,8 +323,3 @@ const ALREADY_CREATED =
 
 const PROMPT_IS_TYPED =
   'The person is typing the prompt of one of these nodes right now, so it was left to them.';
-
-const withWarning = (outcome: Outcome, warning: ReturnType<typeof warn>): Outcome => ({
-  ...outcome,
-  warnings: [...(outcome.warnings ?? []), warning],
-});

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { readTurnConsent } from '../../shared/agent/turn-consent.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { openWithAgent } from './testing.ts';
 
@@ -103,6 +104,54 @@ test('what a run has made and not changed since is generated again only with con
   expect(review('queueNodes', order('a')).isRepeated).toBe(false);
 });
 
+test('what was finished before is generated as it is only if the message or the person wants that', async () => {
+  const finished = {
+    prompt: 'An owl',
+    status: 'success',
+    resultUrl: '/owl.png',
+    ...model,
+  } as const;
+  const { tools, here, provider, node } = await openWithAnswers([
+    makeNode('owl', 'Image', finished),
+    ...pictures('boat'),
+  ]);
+  let calls = 0;
+  const makeCall = (step: number, wantsAnother: boolean) => {
+    calls += 1;
+    const consent = { ...readTurnConsent('Put an owl beside the boat'), wantsAnother };
+    const input = order('owl', 'boat');
+    return { toolCallId: `${calls}`, toolName: 'queueNodes', input, step, consent };
+  };
+  const both = await tools.executeToolCall(makeCall(1, false), here());
+  expect(both).toMatchObject({ queuedNodeIds: ['boat'], skippedNodeIds: ['owl'] });
+  await provider.finish(provider.underWay()[0]!);
+  const later = { ...here(), runId: 'later' };
+  expect(node('owl').resultUrl).toBe('/owl.png');
+  const again = await tools.executeToolCall(makeCall(1, true), later);
+  expect(again.queuedNodeIds).toEqual(['owl', 'boat']);
+});
+
+test('a node keeps its model unless the person asks for another one', async () => {
+  const { tools, here, node } = await openWithAnswers(pictures('a'));
+  const change = (patch: object, unaskedModels?: string[]) =>
+    tools.executeToolCall(
+      {
+        toolCallId: JSON.stringify(patch),
+        toolName: 'updateNodes',
+        input: update('a', patch),
+        unaskedModels,
+      },
+      here(),
+    );
+  const plain = { imageModel: 'plain', aspectRatio: '1:1', resolution: '1K' };
+  const kept = await change({ imageModel: 'plain', prompt: 'A red a' }, ['plain']);
+  expect(kept.warnings?.[0]?.message).toContain('keeps its model rich');
+  expect(await change({ imageModel: 'plain' }, ['plain'])).toMatchObject({ ok: true });
+  expect(node('a')).toMatchObject({ prompt: 'A red a', ...model });
+  await change(plain);
+  expect(node('a')).toMatchObject(plain);
+});
+
 test('a clip may be made again once its picture was', async () => {
   const { answer, review, deliver } = await openWithAnswers([
     ...pictures('frame'),
@@ -111,11 +160,14 @@ test('a clip may be made again once its picture was', async () => {
   await answer(1, 'queueNodes', order('clip'));
   await deliver();
   await deliver();
-  expect(review('queueNodes', order('clip')).isRepeated).toBe(true);
+  expect(review('queueNodes', order('clip')).hasEffect).toBe(false);
   await answer(2, 'updateNodes', update('frame', { prompt: 'Another frame' }));
   await answer(2, 'queueNodes', order('frame'));
   await deliver();
-  expect(review('queueNodes', order('clip')).isRepeated).toBe(false);
+  expect(review('queueNodes', order('clip'))).toMatchObject({
+    hasEffect: true,
+    isRepeated: false,
+  });
 });
 
 test('nobody is asked about what would be refused', async () => {

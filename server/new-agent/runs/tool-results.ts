@@ -11,6 +11,7 @@ import type { RunStore } from '../store/run-store.ts';
 import { needsContinuation } from './live-run.ts';
 import type { RunConversation } from './run-conversation.ts';
 import type { RunLoop } from './run-loop.ts';
+import { describeFailedGenerations } from './run-outcome.ts';
 
 /**
  * Receives the results of the tools that the window runs. Each result counts once, and the last
@@ -81,7 +82,10 @@ export function createToolResults({
     conversation.keepToolResult(run, call, result);
     if (!needsContinuation(run)) return accept();
     if (isUserRejectedToolResult(result)) {
-      const assistantText = `Okay, I did not run ${toolName}.`;
+      const assistantText = [
+        `Okay, I did not run ${toolName}.`,
+        ...describeFailedGenerations(run),
+      ].join(' ');
       conversation.appendAssistantText(run, assistantText);
       loop.finishAgentRun(run, { assistantText });
       loop.scheduleAgentContinuation(run);

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { isFinishedRunStatus, type NewRunEvent } from '../../../shared/agent/run.ts';
 import { observeAgentGeneration } from '../../../shared/product-analytics.ts';
 import type { ModelMessage, ModelPart } from '../model-parts.ts';
@@ -54,6 +55,7 @@ export function createModelStep(parts: ModelStepParts) {
       idle: () => silence.failIdleModelStream(run),
     });
     let hadToolActivity = false;
+    const calls: ToolCallOfModel[] = [];
     /** The generations that the answer orders. They may rest on its changes, so they come last. */
     const orders: ToolCallOfModel[] = [];
     try {
@@ -68,7 +70,8 @@ export function createModelStep(parts: ModelStepParts) {
         if (!isTransport(part)) clock.modelAnswered();
         answer.take(part);
         if (part.type === 'finish-step') keepStep(run, part);
-        if (part.type !== 'tool-call' || !allowTools) continue;
+        if (part.type !== 'tool-call' || !allowTools || isRepeated(part, calls)) continue;
+        calls.push(part);
         if (!hadToolActivity && answer.text()) conversation.keepWordsOfStep(run, answer.text());
         hadToolActivity = true;
         if (part.toolName === 'queueNodes') {
@@ -123,3 +126,7 @@ export function createModelStep(parts: ModelStepParts) {
     runs.saveRunRecord(run);
   }
 }
+
+/** Some models write the same call several times in one answer. It is meant once. */
+const isRepeated = ({ toolName, input }: ToolCallOfModel, calls: readonly ToolCallOfModel[]) =>
+  calls.some((call) => call.toolName === toolName && isDeepStrictEqual(call.input, input));

@@ -58,9 +58,9 @@ test('the changes of an answer come before its orders, which say whether they we
   expect(calls).toMatchObject([
     { toolName: 'updateNodes', step: 2 },
     { toolName: 'connectNodes', step: 2 },
-    { toolName: 'queueNodes', step: 2, isDeclined: true },
-    { toolName: 'queueNodes', step: 2, isDeclined: true },
+    // The same call twice is meant once.
+    { toolName: 'queueNodes', step: 2, consent: { execution: 'setup_only' } },
   ]);
   const [order] = await askFor('Make the gull larger', [{ name: 'queueNodes' }]);
-  expect(order).not.toHaveProperty('isDeclined');
+  expect(order?.consent?.execution).toBe('open');
 });

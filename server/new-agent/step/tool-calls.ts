@@ -1,6 +1,5 @@
 import { parseTurnIntent } from '../../../shared/agent/agent-turn-intent.ts';
 import { bindTurnIntentToToolInput } from '../../../shared/agent/bind-turn-intent.ts';
-import { parseExecutionIntent } from '../../../shared/agent/execution-intent.ts';
 import {
   type AgentToolCall,
   type AgentToolResult,
@@ -18,6 +17,7 @@ import type { RunStore } from '../store/run-store.ts';
 import type { createServerTools } from '../tools/server-tools.ts';
 import { assertKnownNewAgentTool } from '../tools/tool-contract.ts';
 import { REPAIR_REASON, repairBrokenCreateNodesInput } from './broken-tool-calls.ts';
+import { describeConsent } from './call-consent.ts';
 import { managedModelErrorMessage } from './model-error-message.ts';
 import type { ToolEvidence } from './tool-evidence.ts';
 
@@ -63,15 +63,13 @@ export function createToolCalls({
       toolName === 'updateNodes'
         ? call.input
         : bindTurnIntentToToolInput(toolName, call.input, turnIntent, capabilities);
-    const isDeclined =
-      toolName === 'queueNodes' && parseExecutionIntent(run.message) === 'setup_only';
     const parked = {
       ...call,
       input,
       frontendExecuted: true,
       step: countSteps(run),
       turnIntent,
-      ...(isDeclined && { isDeclined }),
+      ...describeConsent(run, call),
     };
     runs.addPendingToolCall(run, parked);
     runs.appendRunEvent(run, { type: 'tool_call', ...parked });

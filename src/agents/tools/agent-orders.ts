@@ -13,9 +13,12 @@ import {
   type QueueNodes,
   queueRunOf,
 } from './plan-order.ts';
+import { noteTold } from './run-record.ts';
 
 const WORDS_ARE_TYPED =
   'The person is typing the words for this right now, so it was not queued. Queue it again once they have finished.';
+
+const WAITS_FOR_PERSON = 'This waits in the queue until the person starts it.';
 
 /** Orders the generations that one agent asks for. */
 export function createAgentOrders(
@@ -41,14 +44,17 @@ export function createAgentOrders(
 
     order(operation: QueueNodes, targetNodeIds: readonly string[], origin: OrderOrigin): Outcome {
       const plan = planOrder(operation, targetNodeIds, origin);
-      known.noteToldResults(targetNodeIds, origin.callId);
-      const refuseAll = (reason: string): Outcome => ({
-        ...refuse(reason),
+      known.noteToldResults(targetNodeIds, origin.answerId);
+      const repeated = [...plan.leftOut].filter(([, reason]) => reason === ORDERED_BEFORE);
+      const toldIds = repeated.map(([id]) => id);
+      memory.changeRecord(origin.runId, (record) => noteTold(record, toldIds, origin.answerId));
+      const refuseAll = (reason: string, skipped?: Outcome['skipped']): Outcome => ({
+        ...refuse(reason, skipped),
         queuedNodeIds: [],
         skippedNodeIds: [...targetNodeIds],
       });
-      if (plan.refusal !== undefined) return refuseAll(plan.refusal);
-      if (plan.isRepeated) return refuseAll(ORDERED_BEFORE);
+      if (plan.refusal !== undefined) return refuseAll(plan.refusal, plan.skipped);
+      if (plan.isRepeated) return refuseAll(ORDERED_BEFORE, 'needless');
       const typed = plan.wanted.filter((id) => needsUnfinishedWords(operation, id));
       if (typed.length === plan.wanted.length) return refuseAll(WORDS_ARE_TYPED);
 
@@ -56,13 +62,17 @@ export function createAgentOrders(
       const answer = queue.triggerQueue({ ...plan.request, targetNodeIds: ordered });
       known.noteOrderedNodes(answer.enqueuedNodeIds);
       const leftOut = [...plan.leftOut, ...typed.map((id) => [id, WORDS_ARE_TYPED] as const)];
+      const isHeld = answer.ok && plan.request.autoStart === false;
       return {
         ok: answer.ok,
         ...(answer.error && { error: answer.error }),
         queuedNodeIds: [...answer.enqueuedNodeIds],
         skippedNodeIds: [...answer.skippedNodeIds, ...leftOut.map(([id]) => id)],
         ...(answer.runId && { queueRunId: answer.runId }),
-        warnings: leftOut.length > 0 ? [warn('leftOut', listReasons(leftOut))] : [],
+        warnings: [
+          ...(leftOut.length > 0 ? [warn('leftOut', listReasons(leftOut))] : []),
+          ...(isHeld ? [warn('held', WAITS_FOR_PERSON)] : []),
+        ],
       };
     },
 

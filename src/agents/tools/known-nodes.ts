@@ -4,15 +4,20 @@ import type { Canvas } from '../../document/store.ts';
 
 interface KnownNode {
   prompt: string | undefined;
-  /** The agent has seen only the beginning of the prompt, or nothing of it. */
-  isPromptCut?: boolean;
+  /** What the agent was shown of a prompt that was too long for it. */
+  beginning?: string;
+  /** Whether it has been told the rest since. */
+  isRestTold?: boolean;
   /** The files of its results, of which the person may show another one. */
   results: readonly string[];
   /** The agent has queued the node itself, so it expects a new result. */
   isQueued: boolean;
-  /** The call that was told of a newer prompt or result. When it is repeated, it hears the same. */
-  promptToldBy?: string;
-  resultToldBy?: string;
+  /**
+   * The agent's answer that was told of a newer prompt or result. All of its calls hear the same, since it
+   * was written before.
+   */
+  promptToldTo?: string;
+  resultToldTo?: string;
 }
 
 export type KnownNodes = ReturnType<typeof createKnownNodes>;
@@ -41,56 +46,64 @@ export function createKnownNodes(canvas: Canvas) {
   }
 
   /** Whether somebody else has generated the node, so that the agent would pay for the same again. */
-  function hasNewerResult(nodeId: string, callId: string) {
+  function hasNewerResult(nodeId: string, answerId: string) {
     const known = current().get(nodeId);
     if (!known || known.isQueued || canvas.getNode(nodeId)?.status !== 'success') return false;
     const isNews = resultsOf(nodeId).some((file) => !known.results.includes(file));
-    return isNews || known.resultToldBy === callId;
+    return isNews || known.resultToldTo === answerId;
   }
 
   return {
-    /** Called when the agent reads or changes these nodes. Of the cut prompts, it has read only the beginning. */
-    note(nodeIds: readonly string[], { cutPrompts = [] }: { cutPrompts?: readonly string[] } = {}) {
+    /** Called when the agent reads or changes these nodes. Of some prompts, it may read only the beginning. */
+    note(nodeIds: readonly string[], beginnings: ReadonlyMap<string, string> = new Map()) {
       const known = current();
       for (const id of nodeIds) {
-        const prompt = canvas.getNode(id)?.prompt;
-        const isPromptCut = cutPrompts.includes(id);
-        known.set(id, { prompt, isPromptCut, results: resultsOf(id), isQueued: false });
+        const { prompt } = canvas.getNode(id) ?? {};
+        const beginning = beginnings.get(id);
+        known.set(id, { prompt, beginning, results: resultsOf(id), isQueued: false });
       }
     },
 
     /** Called when the agent has ordered these nodes, so that it expects new results. */
     noteOrderedNodes: (nodeIds: readonly string[]) =>
-      noteResults(nodeIds, { isQueued: true, resultToldBy: undefined }),
+      noteResults(nodeIds, { isQueued: true, resultToldTo: undefined }),
 
     /** Called when the person has allowed a call, and sees its nodes as they are now. */
     noteAllowedNodes: (nodeIds: readonly string[]) =>
-      noteResults(nodeIds, { isQueued: false, resultToldBy: undefined }),
+      noteResults(nodeIds, { isQueued: false, resultToldTo: undefined }),
 
     /**
-     * What the agent has to know before it replaces the node's prompt, if it hasn't read the present one
-     * whole.
+     * What the agent has to know before it replaces the node's prompt by this text, if it hasn't read the
+     * present one whole.
      */
-    describeUnreadPrompt(nodeId: string, callId: string) {
+    describeUnreadPrompt(nodeId: string, text: string, answerId: string) {
       const known = current().get(nodeId);
       const prompt = canvas.getNode(nodeId)?.prompt;
-      const isNews =
-        known && (known.prompt !== prompt || known.isPromptCut || known.promptToldBy === callId);
-      if (!isNews || !prompt) return undefined;
-      nodes.set(nodeId, { ...known, prompt, isPromptCut: false, promptToldBy: callId });
-      const reason =
-        known.prompt === prompt
-          ? `You have not read the whole prompt of node ${nodeId}`
-          : `The prompt of node ${nodeId} has changed since you read it`;
+      if (!known || !prompt) return undefined;
+      const { beginning, isRestTold, promptToldTo } = known;
+      const isChanged = known.prompt !== prompt;
+      const isCut = beginning !== undefined && (!isRestTold || breaksOff(beginning, prompt, text));
+      if (!isChanged && !isCut && promptToldTo !== answerId) return undefined;
+      nodes.set(nodeId, { ...known, prompt, isRestTold: true, promptToldTo: answerId });
+      const reason = isChanged
+        ? `The prompt of node ${nodeId} has changed since you read it`
+        : `You have not read the whole prompt of node ${nodeId}`;
       return `${reason}, so it was left as it is. Build on these words instead: ${JSON.stringify(prompt)}`;
     },
 
     hasNewerResult,
 
-    /** Called when a call was told of the newer results. The next call means further ones. */
-    noteToldResults(nodeIds: readonly string[], callId: string) {
-      const told = nodeIds.filter((id) => hasNewerResult(id, callId));
-      noteResults(told, { resultToldBy: callId });
+    /** Called when an answer was told of the newer results. The next one means further ones. */
+    noteToldResults(nodeIds: readonly string[], answerId: string) {
+      const told = nodeIds.filter((id) => hasNewerResult(id, answerId));
+      noteResults(told, { resultToldTo: answerId });
     },
   };
+}
+
+/** Whether a text goes on from the beginning that the agent was shown, as if the prompt ended there. */
+function breaksOff(beginning: string, prompt: string, text: string) {
+  const place = text.indexOf(beginning.trim());
+  const continuation = prompt.slice(0, beginning.length + 20).trim();
+  return place >= 0 && !text.startsWith(continuation, place);
 }

@@ -3,7 +3,11 @@ import type { AgentToolResult, TransactionWarning } from '../../../shared/agent/
 /** The result of a tool call, apart from the names of the call. */
 export type Outcome = Omit<AgentToolResult, 'toolCallId' | 'toolName'>;
 
-export const refuse = (error: string): Outcome => ({ ok: false, error });
+export const refuse = (error: string, skipped?: Outcome['skipped']): Outcome => ({
+  ok: false,
+  error,
+  ...(skipped && { skipped }),
+});
 
 export const warn = (code: string, message: string): TransactionWarning => ({
   code,

@@ -6,17 +6,18 @@ import type { CanvasOperation } from '../../document/transactions/transaction-sc
  */
 export function keepPersonsPrompts(
   operation: CanvasOperation,
-  findReason: (nodeId: string) => string | undefined,
+  findReason: (nodeId: string, prompt: string) => string | undefined,
 ): { operation: CanvasOperation; left: ReadonlyMap<string, string> } {
   const left = new Map<string, string>();
   if (operation.type !== 'updateNodes') return { operation, left };
   const updates = operation.updates.flatMap((update) => {
     const { target, patch, resultHandling } = update;
-    const isReplaced = patch.prompt !== undefined && resultHandling !== 'duplicate';
-    const reason = isReplaced && target.nodeId ? findReason(target.nodeId) : undefined;
-    if (!reason || !target.nodeId) return update;
-    left.set(target.nodeId, reason);
-    const { prompt: _, ...rest } = patch;
+    const { nodeId } = target;
+    const { prompt, ...rest } = patch;
+    if (!nodeId || prompt === undefined || resultHandling === 'duplicate') return update;
+    const reason = findReason(nodeId, prompt);
+    if (!reason) return update;
+    left.set(nodeId, reason);
     return Object.keys(rest).length > 0 ? { ...update, patch: rest } : [];
   });
   return { operation: { ...operation, updates }, left };

@@ -1,3 +1,4 @@
+import type { TurnConsent } from '../../../shared/agent/turn-consent.ts';
 import { isImportedNode, isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
 import type { Canvas } from '../../document/store.ts';
@@ -6,8 +7,14 @@ import type { QueueRequest } from '../../queue/plan-request.ts';
 import type { Queue } from '../../queue/queue.ts';
 import type { AgentMemory } from './agent-memory.ts';
 import type { KnownNodes } from './known-nodes.ts';
+import type { Outcome } from './outcome.ts';
 import type { Asking } from './read-operation.ts';
-import { explainFailedAnswer, explainFailedChange, isOrderedAgain } from './run-record.ts';
+import {
+  explainFailedAnswer,
+  explainFailedChange,
+  isOrderedAgain,
+  wasToldBefore,
+} from './run-record.ts';
 
 export type QueueNodes = Extract<CanvasOperation, { type: 'queueNodes' }>;
 
@@ -23,14 +30,17 @@ export interface OrderDependencies {
 /** The call that places an order. */
 export interface OrderOrigin extends Asking {
   callId: string;
-  step?: number;
+  step: number | undefined;
+  /** Calls of one answer have the same. */
+  answerId: string;
+  consent?: TurnConsent;
 }
 
 /** Reasons by node id. */
 type Reasons = ReadonlyMap<string, string>;
 
 export type OrderPlan =
-  | { refusal: string }
+  | { refusal: string; skipped?: Outcome['skipped']; leftOut: Reasons }
   | {
       refusal?: undefined;
       request: QueueRequest;
@@ -38,7 +48,7 @@ export type OrderPlan =
       wanted: readonly string[];
       startedNodeIds: readonly string[];
       leftOut: Reasons;
-      /** Whether the run has ordered all of this before, so that the person has to allow it. */
+      /** Whether all of this was ordered before, so that the person has to allow it. */
       isRepeated: boolean;
     };
 
@@ -52,7 +62,9 @@ const MADE_MEANWHILE =
   'This was generated since you read it, so it was not ordered again. Look at the result, and queue it once more if another one is wanted.';
 
 export const ORDERED_BEFORE =
-  'You have ordered this before in this turn, and nothing has changed since, so it was not ordered again. If another take is wanted, queue it by itself: the person is asked first.';
+  'This was ordered before, and nothing has changed since, so it was not ordered again. If another take is wanted, queue it by itself: the person is asked first.';
+
+const NEEDLESS = [IMPORTED, MADE_MEANWHILE, ORDERED_BEFORE];
 
 /** Returns a function that works out what an order would generate now, or why it is refused. */
 export function createOrderPlanner(
@@ -65,11 +77,11 @@ export function createOrderPlanner(
     isImportedNode(node) && !memory.rewordedNodeIds().includes(node.id);
 
   /** Why a node can't be part of an order. */
-  function findObjection(node: WorkflowNode, { runId, callId }: OrderOrigin) {
+  function findObjection(node: WorkflowNode, { runId, answerId }: OrderOrigin) {
     if (staysAsImported(node)) return IMPORTED;
     const failure = explainFailedChange(memory.recordOf(runId), node);
     if (failure) return failure;
-    return known.hasNewerResult(node.id, callId) ? MADE_MEANWHILE : undefined;
+    return known.hasNewerResult(node.id, answerId) ? MADE_MEANWHILE : undefined;
   }
 
   /** Splits the targets into those that are generated and those that are left out. */
@@ -82,8 +94,13 @@ export function createOrderPlanner(
     const left = targets.filter(({ id }) => !leftOut.has(id));
     const record = memory.recordOf(origin.runId);
     const isAllowed = origin.asked !== undefined || isPlaced(origin);
-    const again = left.filter((node) => !isAllowed && isOrderedAgain(record, node, nodes));
-    const isRepeated = again.length > 0 && again.length === left.length;
+    const { consent = {} } = origin;
+    const again = left.filter((node) => !isAllowed && isOrderedAgain(record, node, nodes, consent));
+    // The agent is told first. Only if it then orders them by themselves does it mean another take.
+    const isRepeated =
+      again.length > 0 &&
+      again.length === left.length &&
+      again.every(({ id }) => wasToldBefore(record, id, origin.answerId));
     if (!isRepeated) for (const { id } of again) leftOut.set(id, ORDERED_BEFORE);
     const wanted = left.map(({ id }) => id).filter((id) => !leftOut.has(id));
     return { wanted, leftOut, isRepeated };
@@ -112,22 +129,27 @@ export function createOrderPlanner(
     origin: OrderOrigin,
   ): OrderPlan {
     const failure = explainFailedAnswer(memory.recordOf(origin.runId), origin.step);
-    if (failure) return { refusal: failure };
+    if (failure) return { refusal: failure, skipped: 'premature', leftOut: new Map() };
     const nodes = indexNodes(canvas.getState().nodes);
     const targets = [...new Set(targetNodeIds)].flatMap((id) => nodes.get(id) ?? []);
     const { wanted, leftOut, isRepeated } = choose(targets, origin, nodes);
-    if (wanted.length === 0) return { refusal: listReasons(leftOut) };
+    if (wanted.length === 0) {
+      const isDone = [...leftOut.values()].every((reason) => NEEDLESS.includes(reason));
+      const skipped = isDone ? 'needless' : 'premature';
+      return { refusal: listReasons(leftOut), skipped, leftOut };
+    }
+    const isExpected = origin.asked !== undefined || origin.consent?.execution === 'generate';
     const request: QueueRequest = {
       ...describeOrder(operation, wanted),
-      // Whoever has allowed a generation expects it to start.
-      autoStart: origin.asked ? true : operation.autoStart,
+      // Whoever has ordered or allowed a generation expects it to start.
+      autoStart: isExpected ? true : operation.autoStart,
       failurePolicy: operation.failurePolicy,
       runId: queueRunOf(origin.callId),
     };
     const startedNodeIds = queue.findNodesToStart(request);
     const refusals = startedNodeIds.flatMap(describeRefusal);
     return refusals.length > 0
-      ? { refusal: `Nothing was queued. ${listReasons(refusals)}` }
+      ? { refusal: `Nothing was queued. ${listReasons(refusals)}`, leftOut }
       : { request, wanted, startedNodeIds, leftOut, isRepeated };
   }
 

@@ -10,6 +10,7 @@ import type { Outcome } from './outcome.ts';
 import type { ToolWish } from './read-operation.ts';
 import {
   noteChange,
+  noteCreatedIds,
   noteCreation,
   noteFailedNodes,
   noteFailure,
@@ -32,7 +33,7 @@ export interface CallEnd {
   operation?: CanvasOperation;
   /** The nodes whose prompts the call was not allowed to replace, with the reasons. */
   left?: ReadonlyMap<string, string>;
-  /** The nodes of the canvas before the call. */
+  /** The nodes of the canvas before the call, if it was run in this window. */
   before?: readonly WorkflowNode[];
 }
 
@@ -40,6 +41,8 @@ export interface CallEnd {
 export function createRunNotes(canvas: Canvas, memory: AgentMemory) {
   function noteDone(operation: CanvasOperation, runId: string, { createdNodeIds = {} }: Outcome) {
     memory.noteNames(createdNodeIds);
+    const ids = Object.values(createdNodeIds);
+    memory.changeRecord(runId, (record) => noteCreatedIds(record, ids));
     if (operation.type === 'createNodes') {
       const { nodes } = operation;
       memory.changeRecord(runId, (record) => noteCreation(record, nodes, createdNodeIds));
@@ -55,7 +58,7 @@ export function createRunNotes(canvas: Canvas, memory: AgentMemory) {
 
   return function noteCall(call: ToolWish, runId: string, end: CallEnd) {
     const { toolName, input, step } = call;
-    const { outcome, operation, left = new Map(), before = canvas.getState().nodes } = end;
+    const { outcome, operation, left = new Map(), before } = end;
     const change = (note: (record: RunRecord) => RunRecord) => memory.changeRecord(runId, note);
     const nodes = indexNodes(canvas.getState().nodes);
     if (toolName === 'queueNodes') {
@@ -70,7 +73,7 @@ export function createRunNotes(canvas: Canvas, memory: AgentMemory) {
       const failure = { step, toolName, reason: outcome.error ?? 'It was refused.' };
       return change((record) => noteFailure(record, changed, failure));
     }
-    change((record) => noteChange(record, changed, indexNodes(before), nodes));
+    change((record) => noteChange(record, changed, before && indexNodes(before), nodes));
     for (const [nodeId, reason] of left) {
       change((record) => noteFailedNodes(record, [nodeId], reason));
     }

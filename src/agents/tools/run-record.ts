@@ -1,7 +1,9 @@
+import type { TurnConsent } from '../../../shared/agent/turn-consent.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
 import type { CreateNodeEntry } from '../../document/transactions/transaction-schema.ts';
 import { isOutdated, readInputs } from '../../queue/queue-plan.ts';
+import { isFinishedAsIs } from './finished-nodes.ts';
 
 /**
  * What one run of the assistant has done so far. Its model may repeat itself, or overlook that a change
@@ -9,12 +11,15 @@ import { isOutdated, readInputs } from '../../queue/queue-plan.ts';
  */
 export interface RunRecord {
   creations: readonly Creation[];
+  createdIds: ReadonlySet<string>;
   /** The nodes whose latest change has failed, with the reason. */
   failedNodes: ReadonlyMap<string, string>;
   /** The latest failed change. */
   failure?: FailedChange;
   /** The nodes that were ordered and not changed since. */
   orders: ReadonlyMap<string, OrderedNode>;
+  /** The answers that were told that a node was ordered before, by node id. */
+  told: ReadonlyMap<string, string>;
   /** The changed nodes as they were before. */
   originals: ReadonlyMap<string, WorkflowNode>;
 }
@@ -42,8 +47,10 @@ interface OrderedNode {
 
 export const EMPTY_RECORD: RunRecord = {
   creations: [],
+  createdIds: new Set(),
   failedNodes: new Map(),
   orders: new Map(),
+  told: new Map(),
   originals: new Map(),
 };
 
@@ -82,18 +89,25 @@ export const noteFailedNodes = (
   failedNodes: new Map([...record.failedNodes, ...nodeIds.map((id) => [id, reason] as const)]),
 });
 
+export const noteCreatedIds = (record: RunRecord, ids: readonly string[]): RunRecord => ({
+  ...record,
+  createdIds: new Set([...record.createdIds, ...ids]),
+});
+
 /** Notes a successful change of these nodes, which may have left some of them as they were. */
 export function noteChange(
   record: RunRecord,
   nodeIds: readonly string[],
-  before: NodeIndex,
+  /** Missing for a change that an earlier window has made. */
+  before: NodeIndex | undefined,
   after: NodeIndex,
 ): RunRecord {
   const isChanged = (id: string) => {
+    if (!before) return true;
     const [then, now] = [before.get(id), after.get(id)];
     return then !== now && (!then || !now || isOutdated(readInputs(then), now));
   };
-  const changed = nodeIds.filter(isChanged).flatMap((id) => before.get(id) ?? []);
+  const changed = nodeIds.filter(isChanged).flatMap((id) => (before ?? after).get(id) ?? []);
   return {
     ...record,
     failedNodes: new Map([...record.failedNodes].filter(([id]) => !nodeIds.includes(id))),
@@ -114,6 +128,20 @@ export function noteOrder(
   });
   return { ...record, orders: new Map([...record.orders, ...ordered]) };
 }
+
+/** Notes that an answer was told that these nodes were ordered before. The first one counts. */
+export const noteTold = (
+  record: RunRecord,
+  nodeIds: readonly string[],
+  answerId: string,
+): RunRecord => ({
+  ...record,
+  told: new Map([...nodeIds.map((id) => [id, answerId] as const), ...record.told]),
+});
+
+/** Whether an earlier answer of the run was told so. */
+export const wasToldBefore = ({ told }: RunRecord, nodeId: string, answerId: string) =>
+  (told.get(nodeId) ?? answerId) !== answerId;
 
 /** The earlier call that asked for the same nodes, if one of them is still there. */
 export const findSameCreation = (
@@ -142,15 +170,21 @@ export function explainFailedChange({ failedNodes }: RunRecord, { id, parentIds 
 }
 
 /**
- * Whether the run has ordered the node already, and would pay for the same again. After a failure it may
- * try once more, but not after the person has stopped the generation.
+ * Whether an order would pay for the same again. After a failure the run may try once more, but not after
+ * the person has stopped the generation.
  */
-export function isOrderedAgain({ orders }: RunRecord, node: WorkflowNode, nodes: NodeIndex) {
+export function isOrderedAgain(
+  { orders, originals }: RunRecord,
+  node: WorkflowNode,
+  nodes: NodeIndex,
+  { wantsAnother = true }: Partial<TurnConsent>,
+) {
   const earlier = orders.get(node.id);
+  if (!earlier) return !wantsAnother && !originals.has(node.id) && isFinishedAsIs(node, nodes);
   const isOver = node.status === 'success' || node.status === 'idle';
   return (
     isOver &&
-    earlier?.words === wordsOf(node, nodes) &&
+    earlier.words === wordsOf(node, nodes) &&
     node.parentIds.every((id) => (orders.get(id)?.order ?? 0) <= earlier.order)
   );
 }

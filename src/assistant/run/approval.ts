@@ -1,4 +1,5 @@
 import type { AgentToolCall } from '../../../shared/agent/run.ts';
+import type { CallReview } from '../../agents/canvas-tools.ts';
 import type { AssistantSettings } from './state.ts';
 
 const ASKING_TOOLS = ['deleteNodes', 'queueNodes'];
@@ -8,19 +9,32 @@ export const mayNeedApproval = ({ toolName, requiresApproval }: AgentToolCall) =
 
 /**
  * The reason why the person has to be asked before a call runs; undefined when that isn't needed. Without
- * questions ("auto"), they are only asked about what they have declined, and about paying twice.
+ * questions ("auto"), they are only asked about what their message doesn't want.
  */
 export function getToolApprovalReason(
-  { toolName, requiresApproval, isDeclined }: AgentToolCall,
+  toolCall: AgentToolCall,
   mode: AssistantSettings['toolPermissionMode'],
-  { isRepeated }: { isRepeated: boolean },
+  review: CallReview,
 ) {
-  if (toolName === 'queueNodes') {
-    if (isRepeated) return 'Morly has generated this before, and nothing has changed since.';
-    if (isDeclined) return 'Your message did not ask to generate.';
-  }
-  if (mode === 'auto' && ASKING_TOOLS.includes(toolName)) return undefined;
+  const { toolName, requiresApproval } = toolCall;
+  const objection = findObjection(toolCall, review);
+  if (objection || (mode === 'auto' && ASKING_TOOLS.includes(toolName))) return objection;
   if (requiresApproval) return 'Approval requested by tool policy.';
   if (toolName === 'deleteNodes') return 'Deleting nodes requires approval.';
   return toolName === 'queueNodes' ? 'Generation requires permission before it runs.' : undefined;
+}
+
+function findObjection(
+  { toolName, consent }: AgentToolCall,
+  { isRepeated, isOwnWork, asked }: CallReview,
+) {
+  if (toolName === 'queueNodes') {
+    if (isRepeated) return 'This was generated before, and nothing has changed since.';
+    return consent?.execution === 'setup_only' ? 'Your message asks for no generation.' : undefined;
+  }
+  if (toolName !== 'deleteNodes' || !consent || isOwnWork) return undefined;
+  const { wantsDeletion, namedNodeIds } = consent;
+  const isNamed = Object.keys(asked).every((id) => namedNodeIds.includes(id));
+  const isWanted = wantsDeletion && (isNamed || namedNodeIds.length === 0);
+  return isWanted ? undefined : 'Your message does not ask to delete this.';
 }

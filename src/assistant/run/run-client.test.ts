@@ -116,7 +116,7 @@ test('a question outlasts its window, and no permission that is given elsewhere 
   opened = openAssistant({ storage });
   opened.assistant.store.setState({ toolPermissionMode: 'auto' });
   opened.runs.set('run-1', savedRun('deleteNodes'));
-  const later = { hasEffect: true, isRepeated: false, asked: { boat: 9 } };
+  const later = { hasEffect: true, isRepeated: false, isOwnWork: false, asked: { boat: 9 } };
   opened.canvasAccess.reviewCall.mockReturnValue(later);
   await opened.assistant.openActiveConversation();
   await settle();
@@ -166,20 +166,31 @@ test('whoever lets it work alone is asked only about what they declined, and abo
   await say('Go');
   opened.tell(toolCall('delete', 'deleteNodes'), toolCall('order', 'queueNodes'));
   await settle();
-  opened.tell({ ...toolCall('declined', 'queueNodes'), isDeclined: true });
+  const declined = {
+    execution: 'setup_only' as const,
+    wantsAnother: false,
+    wantsDeletion: false,
+    namedNodeIds: [],
+  };
+  opened.tell({ ...toolCall('declined', 'queueNodes'), consent: declined });
+  opened.tell({ ...toolCall('unwanted', 'deleteNodes'), consent: declined });
   await settle();
-  const again = { hasEffect: true, isRepeated: true, asked: { boat: 0 } };
+  const again = { hasEffect: true, isRepeated: true, isOwnWork: false, asked: { boat: 0 } };
   opened.canvasAccess.reviewCall.mockReturnValueOnce(again);
   opened.tell(toolCall('again', 'queueNodes'));
   await settle();
   expect(opened.executed).toEqual(['delete', 'order']);
   const asked = state().toolCards.filter(({ status }) => status === 'approval');
-  expect(asked.map(({ toolCall: { toolCallId } }) => toolCallId)).toEqual(['declined', 'again']);
+  expect(asked.map(({ toolCall: { toolCallId } }) => toolCallId)).toEqual([
+    'declined',
+    'unwanted',
+    'again',
+  ]);
 });
 
 test('nobody is asked about a call that would be refused, and it comes back with the reason', async () => {
   await say('Clean up');
-  const refused = { hasEffect: false, isRepeated: false, asked: {} };
+  const refused = { hasEffect: false, isRepeated: false, isOwnWork: false, asked: {} };
   opened.canvasAccess.reviewCall.mockReturnValueOnce(refused as never);
   opened.tell(toolCall('delete', 'deleteNodes'));
   await settle();

@@ -60,7 +60,12 @@ export function openAssistant({ storage = createFakeStorage() } = {}) {
         createdNodeIds: { boat: 'boat' },
       };
     }),
-    reviewCall: vi.fn(() => ({ hasEffect: true, isRepeated: false, asked: { boat: 0 } })),
+    reviewCall: vi.fn(() => ({
+      hasEffect: true,
+      isRepeated: false,
+      isOwnWork: false,
+      asked: { boat: 0 },
+    })),
     findConcernedNodes: vi.fn(() => ({ nodes: [{ id: 'sea' }, { id: 'boat' }] })),
     restoreClientRefs: vi.fn(),
     recallToolCall: vi.fn(),

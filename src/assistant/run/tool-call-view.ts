@@ -78,9 +78,9 @@ export function createToolCallView({ store, canvasAccess, context }: ToolCallPar
       showCard(toolCall, run, { status: 'completed', result, ...settled });
       return showLine(toolCall, run, 'skipped', 'Canvas change skipped');
     }
-    const status = result.ok ? 'completed' : 'error';
+    const status = result.ok || result.skipped ? 'completed' : 'error';
     showCard(toolCall, run, { status, result, error: result.error });
-    showLine(toolCall, run, status);
+    showLine(toolCall, run, result.skipped ? 'skipped' : status);
   }
 
   return { showCard, showLine, showResult };

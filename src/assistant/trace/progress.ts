@@ -24,6 +24,7 @@ export function upsertProgressTask(tasks: Tasks, task: ProgressTask): Tasks {
 
 function toolResultProgressTask(result: AgentToolResult): ProgressTask {
   if (isUserRejectedResult(result)) return task('tools', 'Tool skipped by user', 'skipped');
+  if (result.skipped) return task('tools', 'Step skipped', 'skipped');
   if (result.ok === false) return task('tools', 'Canvas change failed', 'error');
   if (result.toolName === 'readImageNodes') return task('tools', 'Images reviewed', 'completed');
   if (result.toolName === 'queueNodes' && result.queuedNodeIds?.length === 0) {

@@ -51,7 +51,8 @@ export const normalizeToolCall = (event: Partial<AgentToolCall>): AgentToolCall 
     frontendExecuted: event.frontendExecuted === true,
     requiresApproval: event.requiresApproval,
     step: event.step,
-    isDeclined: event.isDeclined,
+    consent: event.consent,
+    unaskedModels: event.unaskedModels,
     summary: event.invalid ? 'Invalid tool call' : undefined,
     turnIntent: event.turnIntent,
   });
@@ -131,7 +132,7 @@ export function applyToolResultToCards(
   const existing = findCard(cards, toolCallId, runId);
   const toolName = event.toolName || result.toolName;
   const toolCall = existing?.toolCall ?? normalizeToolCall({ toolCallId, toolName });
-  const isRejected = isUserRejectedResult(result);
+  const isSkipped = isUserRejectedResult(result) || result.skipped !== undefined;
   const nodeLabels = pickToolCallLabels(
     { get: (key) => existing?.nodeLabels.get(key) ?? labels.get(key) },
     toolCall,
@@ -141,11 +142,11 @@ export function applyToolResultToCards(
   const changed = upsertToolCard(cards, {
     toolCall,
     runId,
-    status: result.ok === false && !isRejected ? 'error' : 'completed',
+    status: result.ok === false && !isSkipped ? 'error' : 'completed',
     order: existing?.order ?? order,
     nodeLabels,
     result,
-    error: isRejected ? undefined : result.error,
+    error: isSkipped ? undefined : result.error,
   });
   return changesNodes(toolCall) ? refreshApprovalCardLabels(changed, nodeLabels) : changed;
 }

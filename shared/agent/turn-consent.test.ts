@@ -1,0 +1,64 @@
+import { expect, test } from 'vitest';
+import { namesModel, readTurnConsent, wordsAboutModels } from './turn-consent.ts';
+
+const nodes = [
+  { id: 'pool', title: 'Empty pool' },
+  { id: 'owl', title: 'Owl' },
+];
+
+test.each([
+  ['Generate the owl again', true],
+  ['Please generate it.', true],
+  ['Mach den Clip noch einmal', true],
+  ['Une autre version, encore plus sombre', true],
+  ['Put heavy snow into it and generate it', false],
+  ['Which model is it made with?', false],
+])('%s: another take of what is finished is wanted: %s', (message, isWanted) => {
+  expect(readTurnConsent(message).wantsAnother).toBe(isWanted);
+});
+
+test.each([
+  ['Delete the owl', true],
+  ['Could you tidy up and clear the canvas?', true],
+  ['Lösche alle Bilder', true],
+  ['古い画像を削除して', true],
+  ['Make a clip of an empty theatre under a clear sky', false],
+  ['Write "delete me" on the door', false],
+])('%s: a deletion is wanted: %s', (message, isWanted) => {
+  expect(readTurnConsent(message).wantsDeletion).toBe(isWanted);
+});
+
+test('the cards that a message names are known, together with the selected ones', () => {
+  const named = (message: string) =>
+    readTurnConsent(message, { nodes, selectedNodeIds: ['owl'] }).namedNodeIds;
+  expect(named('Remove "empty pool"')).toEqual(['pool', 'owl']);
+  expect(named('Remove the duplicates')).toEqual([]);
+});
+
+const omni = { id: 'morlavex-gemini-omni', name: 'Video Omni', aliases: ['morlavex-video-omni'] };
+const banana = { id: 'fal-nano-banana-2', name: 'Nano Banana 2' };
+const plain = { id: 'morlavex-nano-banana-2', name: 'Image' };
+
+test.each([
+  ['Make it with omni', omni, true],
+  ['Use Video Omni for this', omni, true],
+  ['Try a cheaper model', banana, true],
+  ['Nimm ein anderes Modell', banana, true],
+  ['Do it with my fal key', banana, true],
+  ['Put a banana into the image', banana, false],
+  ['Put a banana into the image', plain, false],
+  ["Make the model's dress red", banana, false],
+  ['Make the video longer', omni, false],
+])('"%s" names %o: %s', (message, model, isNamed) => {
+  expect(namesModel(message, model)).toBe(isNamed);
+});
+
+test('a mere answer takes over what was asked, and what it confirms', () => {
+  const said = (role: string, content: string) => ({ role, content });
+  const asked = said('assistant', 'It was made with Veo. Shall I take Kling instead?');
+  expect(wordsAboutModels('Yes', [asked])).toContain('Kling');
+  expect(wordsAboutModels('Yes', [asked])).not.toContain('Veo');
+  const before = said('user', 'Make it longer with Kling');
+  expect(wordsAboutModels('Go on', [before, said('assistant', 'Done.')])).toContain('Kling');
+  expect(wordsAboutModels('Now put a boat into it', [before])).not.toContain('Kling');
+});

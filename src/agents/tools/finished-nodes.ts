@@ -1,0 +1,16 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { NodeIndex } from '../../document/node-index.ts';
+import { imageSettingsOf } from '../../document/results/image-results.ts';
+import { videoSettingsOf } from '../../document/results/video-results.ts';
+
+/** Whether the node has a result, and would be generated with the same words, settings and inputs again. */
+export function isFinishedAsIs(node: WorkflowNode, nodes: NodeIndex) {
+  if (node.status !== 'success') return false;
+  const { carouselSettings, generationSettledAt = Number.POSITIVE_INFINITY } = node;
+  const settings = JSON.stringify(
+    node.type === 'Image' ? imageSettingsOf(node) : videoSettingsOf(node),
+  );
+  const isMadeSo = carouselSettings?.some((made) => JSON.stringify(made) === settings) ?? true;
+  const isNewer = (id: string) => (nodes.get(id)?.generationSettledAt ?? 0) > generationSettledAt;
+  return isMadeSo && !node.parentIds.some(isNewer);
+}

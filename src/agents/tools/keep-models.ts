@@ -1,0 +1,31 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import type {
+  CanvasOperation,
+  NodeUpdate,
+} from '../../document/transactions/transaction-schema.ts';
+
+/**
+ * Removes models that the person hasn't asked for from an update, since another model may have another
+ * price and another payer. `kept` says which nodes keep theirs.
+ */
+export function keepModels(
+  operation: CanvasOperation,
+  unaskedModels: readonly string[],
+  findNode: (nodeId: string) => WorkflowNode | undefined,
+): { operation: CanvasOperation; kept: readonly string[] } {
+  if (operation.type !== 'updateNodes') return { operation, kept: [] };
+  const kept: string[] = [];
+  const updates = operation.updates.flatMap((update): NodeUpdate | [] => {
+    const { imageModel, videoModel, ...patch } = update.patch;
+    const wanted = imageModel ?? videoModel;
+    const node = findNode(update.target.nodeId ?? '');
+    const own = node?.imageModel || node?.videoModel || node?.model;
+    const hasOwn = own !== undefined && own !== '' && own !== 'Upload' && own !== wanted;
+    if (!node || !hasOwn || !wanted || !unaskedModels.includes(wanted)) return update;
+    kept.push(
+      `Node ${node.id} keeps its model ${own}, since the person has not asked for another one. If they want ${wanted}, ask them.`,
+    );
+    return Object.keys(patch).length > 0 ? { ...update, patch } : [];
+  });
+  return { operation: { ...operation, updates }, kept };
+}
