@@ -1,5 +1,5 @@
 import type { FrozenFrame, TrimmedMedia } from '../library-documents.ts';
-import { type Kinds, once, type RequestContracts, typed } from './request.ts';
+import { type Kinds, once, type RequestContracts, typed, writingFiles } from './request.ts';
 
 // JSON turns an unknown length (NaN) into null. The service has the error message for that.
 const cut = ({ z, text }: Kinds) => ({
@@ -12,12 +12,12 @@ export const mediaToolRequests = {
   'trim-video': {
     payload: (kinds) => kinds.fields({ videoUrl: kinds.filledText, ...cut(kinds) }),
     answer: typed<TrimmedMedia>(),
-    delivery: once,
+    delivery: writingFiles,
   },
   'trim-audio': {
     payload: (kinds) => kinds.fields({ audioUrl: kinds.filledText, ...cut(kinds) }),
     answer: typed<TrimmedMedia>(),
-    delivery: once,
+    delivery: writingFiles,
   },
   'freeze-frame': {
     payload: ({ z, fields, filledText, text }) =>
