@@ -9,11 +9,13 @@ import { confineHeldKeys } from './ui/confine-held-keys.ts';
 import { CrashGuard } from './ui/crash-guard.tsx';
 import { hideBrokenPictures } from './ui/hide-broken-pictures.ts';
 import { keepWordsUnmarked } from './ui/keep-words-unmarked.ts';
+import { leaveKeysToComposition } from './ui/leave-keys-to-composition.ts';
 import { startEmptyOnce } from './workflow/last-project.ts';
 
 applyContentPolicy();
 // Takes the key out of the address, before anybody copies that.
 if (!window.morlavex) browserKey();
+leaveKeysToComposition();
 keepWordsUnmarked();
 hideBrokenPictures();
 confineHeldKeys();

@@ -240,6 +240,8 @@ test('undo that has to wait does nothing, and its menu says why', async () => {
   await add('image', 400, 300);
   await page.getByTestId('node-prompt-input').fill('A fox');
   await page.getByTestId('node-queue-button').click();
+  // The cursor is still in the text, which takes back its own words.
+  await page.keyboard.press('Escape');
   await page.keyboard.press('Control+z');
   expect(await nodes()).toMatchObject([{ prompt: 'A fox', status: 'queued' }]);
 

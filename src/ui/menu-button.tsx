@@ -95,6 +95,7 @@ export function MenuButton({
         ref={menu}
         id={id}
         popover="auto"
+        tabIndex={-1}
         className={`${popupStyles.popup} ${styles.menu}`}
         style={{ positionAnchor: anchor, width }}
         data-align={align}

@@ -142,11 +142,7 @@ export function AgentPromptEditor({
           editor.current!.focus();
           paste(text);
         }}
-        onKeyDown={(event) => {
-          // During text composition, as for Japanese, Enter ends a word and doesn't send the message.
-          if (event.nativeEvent.isComposing) return;
-          onKeyDown(event, readComposerSelection(editor.current!));
-        }}
+        onKeyDown={(event) => onKeyDown(event, readComposerSelection(editor.current!))}
       />
     </div>
   );

@@ -1,7 +1,6 @@
 import { disconnectNodes } from '../../document/changes/connecting.ts';
 import { type Connection, canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
-import { closeMenu } from '../menus/menu-store.ts';
 import type { CanvasAction } from './action.ts';
 
 /** Deletes the selected nodes, or the selected connection. Selecting a node deselects the connection. */
@@ -16,7 +15,6 @@ export const deleteSelection: CanvasAction = {
     if (selectedConnection) return removeConnection(selectedConnection);
     canvas.edit({ kind: 'remove', ids: nodeIds });
     speak('Deleted');
-    closeMenu();
   },
 };
 

@@ -2,6 +2,7 @@ import { canvas } from '../../document/store.ts';
 import { showNote } from '../../ui/alerts.tsx';
 import { hasOwnHistory, keepFieldHistories, travelInField } from '../../ui/field-history.ts';
 import { isCanvasCovered, isTextEntryTarget, ownsKeys } from '../../ui/key-target.ts';
+import { cardIdOf, hasCanvasKeys } from '../keyboard/card-focus.ts';
 import type { CanvasAction } from './action.ts';
 import { canvasActions } from './index.ts';
 
@@ -41,10 +42,7 @@ export const describeShortcut = ({ shortcuts: [shortcut] = [] }: CanvasAction) =
 
 function handleKey(event: KeyboardEvent) {
   const action = actionFor(event);
-  const isWriting = isTextEntryTarget(event.target) || isTextEntryTarget(document.activeElement);
-  if (isWriting && !isLeftToCanvas(event, action)) return;
-  const isUndo = isUndoOrRedo(action);
-  if (!action || ownsKeys(event.target, { isUndo }) || isCanvasCovered()) return;
+  if (!action || !(hasCanvasKeys() || isLeftToCanvas(event, action))) return;
   const context = { nodeIds: canvas.getState().selectedNodeIds };
   if (action.isAvailable?.(context) === false) {
     const refusal = action.refusal?.();
@@ -60,18 +58,23 @@ function handleKey(event: KeyboardEvent) {
 }
 
 /**
- * While a field has the focus, undo belongs to the field. A prompt that has just opened has nothing to
- * undo, so there the canvas's undo runs.
+ * Whether the keys run the action although something beside the canvas has the focus. Undo also takes back
+ * what was done there, and Escape leads back to the canvas.
  */
-function isLeftToCanvas(event: KeyboardEvent, action: CanvasAction | undefined) {
-  if (!isUndoOrRedo(action) || !hasOwnHistory(document.activeElement)) return false;
-  event.preventDefault();
-  const direction = action === canvasActions.undo ? 'past' : 'future';
-  return !travelInField(document.activeElement, direction);
+function isLeftToCanvas(event: KeyboardEvent, action: CanvasAction) {
+  const isUndo = action === canvasActions.undo || action === canvasActions.redo;
+  if (!isUndo && action !== canvasActions.clearSelection) return false;
+  const { activeElement } = document;
+  if (isTextEntryTarget(activeElement)) {
+    if (!isUndo || !hasOwnHistory(activeElement)) return false;
+    event.preventDefault();
+    if (travelInField(activeElement, action === canvasActions.undo ? 'past' : 'future'))
+      return false;
+    // Only in a card's text, when nothing has been written there since the panel opened.
+    if (!cardIdOf(activeElement)) return false;
+  }
+  return !ownsKeys(activeElement, { isUndo }) && !isCanvasCovered();
 }
-
-const isUndoOrRedo = (action: CanvasAction | undefined) =>
-  action === canvasActions.undo || action === canvasActions.redo;
 
 /** Listens for shortcuts before any other element does. Returns the function that stops listening. */
 export function listenForShortcuts() {

@@ -1,5 +1,5 @@
 import { Snowflake } from 'lucide-react';
-import { type CSSProperties, useRef, useState } from 'react';
+import { type CSSProperties, useEffect, useRef, useState } from 'react';
 import { sentenceOf } from '../../../shared/failure-text.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { canvas, useIsAtWork, useNodeField } from '../../document/store.ts';
@@ -75,6 +75,9 @@ interface MomentPickerProps extends FreezeFrameProps {
 
 function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPickerProps) {
   const video = useRef<HTMLVideoElement>(null);
+  const done = useRef<HTMLButtonElement>(null);
+  // It takes the place of the button that was pressed.
+  useEffect(() => done.current?.focus({ preventScroll: true }), []);
   const [time, setTime] = useState(startTime);
   const [duration, setDuration] = useState(0);
   const [isSaving, setSaving] = useState(false);
@@ -126,6 +129,7 @@ function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPicke
         </p>
       )}
       <Button
+        ref={done}
         testId="freeze-frame-done"
         className={styles.edit}
         disabled={isSaving}

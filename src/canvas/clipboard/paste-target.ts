@@ -1,6 +1,5 @@
 import { type CanvasPoint, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
-import { isTextEntryTarget } from '../../ui/key-target.ts';
 import { screenPointOf, surfaceSize } from '../surface/surface-element.ts';
 
 let pointer: ScreenPoint | undefined;
@@ -18,9 +17,6 @@ export function followPasteTarget(element: HTMLElement) {
     pointer = undefined;
   };
 }
-
-/** Whether a paste is for the canvas. It is not while a text field has the focus. */
-export const canHandleCanvasPaste = () => !isTextEntryTarget(document.activeElement);
 
 /** The pointer's last place on the canvas, or else the middle of the view. */
 export function pastePoint(): CanvasPoint {

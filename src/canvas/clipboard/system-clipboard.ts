@@ -1,8 +1,9 @@
 import { canvas } from '../../document/store.ts';
 import { isModalOpen, isTextEntryTarget } from '../../ui/key-target.ts';
 import { canvasActions } from '../actions/index.ts';
+import { hasCanvasKeys } from '../keyboard/card-focus.ts';
 import { handleCanvasPaste } from './paste.ts';
-import { canHandleCanvasPaste, followPasteTarget } from './paste-target.ts';
+import { followPasteTarget } from './paste-target.ts';
 
 /**
  * Whether copy and paste are for a text: one that is being written, or one that is marked on the page.
@@ -19,7 +20,7 @@ export function listenForClipboard(surface: HTMLElement) {
     canvasActions.copy.run(context);
   };
   const onPaste = async (event: ClipboardEvent) => {
-    if (isModalOpen() || !canHandleCanvasPaste()) return;
+    if (!hasCanvasKeys()) return;
     event.preventDefault();
     const isTaken = await handleCanvasPaste(event);
     if (!isTaken) console.debug('Clipboard did not contain a supported canvas payload.');

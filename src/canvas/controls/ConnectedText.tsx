@@ -1,8 +1,11 @@
 import { Lock, TextInitial } from 'lucide-react';
 import { useId, useRef } from 'react';
+import { flushSync } from 'react-dom';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
+import { cardOf } from '../keyboard/card-focus.ts';
 import { revealNodes } from '../view/focus.ts';
+import { focusPrompt } from './prompt-cursor.ts';
 import styles from './prompt-editor.module.css';
 
 /** The first words of a connected text, which is sent with the prompt. Hovering shows the whole text. */
@@ -23,8 +26,10 @@ export function ConnectedText({ node }: { node: WorkflowNode }) {
         onFocus={show}
         onBlur={hide}
         onClick={() => {
-          canvas.select([node.id]);
+          // Zoomed out, only a selected card has its field.
+          flushSync(() => canvas.select([node.id]));
           revealNodes([node]);
+          focusPrompt(cardOf(node.id));
         }}
       >
         <Lock size={11} aria-hidden />

@@ -42,7 +42,7 @@ export function LinkNodeControls({ id }: { id: string }) {
           placeholder="paste link here"
           aria-label="Link"
           data-testid="link-url-input"
-          disabled={isLoading}
+          readOnly={isLoading}
           onChange={({ currentTarget }) => writeLink(id, currentTarget.value)}
           onPaste={(event) => pasteLink(id, event)}
           onBlur={({ currentTarget }) => {
@@ -51,7 +51,7 @@ export function LinkNodeControls({ id }: { id: string }) {
             currentTarget.scrollLeft = 0;
           }}
           onKeyDown={(event) => {
-            if (event.key === 'Enter' && !event.nativeEvent.isComposing) download();
+            if (event.key === 'Enter') download();
             if (event.key === 'Escape') focusCard(id);
           }}
         />

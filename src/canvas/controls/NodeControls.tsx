@@ -49,6 +49,7 @@ function Panel({ id, isLink, children }: PanelProps) {
     <section
       ref={panel}
       className={styles.place}
+      tabIndex={-1}
       aria-label={isLink ? 'Link' : 'Generation settings'}
       data-testid="node-controls"
       data-link-controls={isLink || undefined}

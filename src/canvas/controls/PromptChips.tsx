@@ -45,7 +45,6 @@ export function PromptChips({ id }: { id: string }) {
           <IconButton
             label={`Remove ${textOf(chip.name)}`}
             testId="prompt-chip-remove"
-            onMouseDown={(event) => event.preventDefault()}
             onClick={() => {
               const promptChips = chips.filter((other) => other !== chip);
               canvas.edit({ kind: 'patch', id, patch: { promptChips } });

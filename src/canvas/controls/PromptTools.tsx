@@ -23,7 +23,6 @@ export function PromptTools({ id, isExpanded, canResize, onDictate }: PromptTool
           <PromptInputButton
             aria-label="Start voice input"
             data-testid="node-voice-input-button"
-            onMouseDown={(event) => event.preventDefault()}
             onClick={onDictate}
           >
             <Mic size={14} />

@@ -11,11 +11,11 @@ export function takePromptFocusRequest(nodeId: string) {
   return isMeant;
 }
 
-/** Puts the cursor into the prompt or link field of the node that contains this element. */
-export const focusPrompt = (element: Element | null) =>
+const FIELDS = ['node-prompt-input', 'link-url-input', 'text-node-input'];
+
+/** Puts the cursor into the prompt, the link or the text of the node that contains this element. */
+export const focusPrompt = (element: Element | null | undefined) =>
   element
     ?.closest('[data-testid="canvas-node"]')
-    ?.querySelector<HTMLElement>(
-      '[data-testid="node-prompt-input"], [data-testid="link-url-input"]',
-    )
+    ?.querySelector<HTMLElement>(FIELDS.map((field) => `[data-testid="${field}"]`).join())
     ?.focus({ preventScroll: true });

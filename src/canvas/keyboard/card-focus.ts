@@ -4,6 +4,7 @@ import { getCommonGroup } from '../../document/places/groups.ts';
 import { canvas, isNodeSelected } from '../../document/store.ts';
 import { isBystander, isCanvasCovered, isTextEntryTarget } from '../../ui/key-target.ts';
 import { speak } from '../../ui/spoken-news.tsx';
+import { focusPrompt } from '../controls/prompt-cursor.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { revealControl, revealNodes } from '../view/focus.ts';
 import { lastCardId, nodeToReturnTo, rememberCard, restartTabOrderAt } from './last-card.ts';
@@ -39,6 +40,9 @@ export function registerCard(id: string, card: HTMLElement) {
   };
 }
 
+/** The element of a node's card, if it is drawn. */
+export const cardOf = (id: string) => cards.get(id);
+
 export const cardIdOf = (target: EventTarget | null) =>
   target instanceof Element
     ? target.closest<HTMLElement>('[data-testid="canvas-node"]')?.dataset.nodeId
@@ -50,6 +54,19 @@ export function focusedCardId() {
   if (activeElement === surface) return awaitedCardId;
   const id = cardIdOf(activeElement);
   return id && cards.get(id) === activeElement ? id : undefined;
+}
+
+/** The places whose controls keep the keys to themselves: cards, and the panels beside the canvas. */
+export const KEY_PLACES = '[data-testid="canvas-node"], [data-owns-keys]';
+
+/**
+ * Whether the keys are for the canvas. They are not while the focus is in a text, at the controls of a card
+ * or in a panel, nor while something lies over the canvas, such as a menu or a dialog.
+ */
+export function hasCanvasKeys() {
+  const { activeElement } = document;
+  if (isCanvasCovered() || isTextEntryTarget(activeElement)) return false;
+  return focusedCardId() !== undefined || !activeElement?.closest(KEY_PLACES);
 }
 
 /** Whether the last key has led to this card, which may be drawn only now. */
@@ -111,7 +128,10 @@ export function keepFocus(element: HTMLElement) {
   };
   const onLoss = ({ target, relatedTarget }: FocusEvent) => {
     if (relatedTarget) return;
+    const card = !isLedByKeys() && cards.get(cardIdOf(target) ?? '');
     queueMicrotask(() => {
+      // A pressed button that has gone leaves the person in the panel of its card.
+      if (card && card !== target && document.activeElement === document.body) focusPrompt(card);
       // After the last element of the page, Tab goes to the browser's own controls.
       if (lastKey !== 'Tab' || !isTabStop(target as HTMLElement)) settle();
     });

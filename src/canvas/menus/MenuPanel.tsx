@@ -52,6 +52,7 @@ export function MenuPanel(props: MenuPanelProps) {
       id={id}
       role="menu"
       tabIndex={-1}
+      data-owns-keys
       aria-label={label}
       className={styles.panel}
       style={{

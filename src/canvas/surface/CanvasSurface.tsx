@@ -18,6 +18,7 @@ import { viewOnDoubleClick } from '../gestures/view-on-double-click.ts';
 import { handleWheel } from '../gestures/wheel.ts';
 import { handleCanvasKey } from '../keyboard/canvas-keys.ts';
 import { keepFocus } from '../keyboard/card-focus.ts';
+import { keepFocusAtPress } from '../keyboard/press-focus.ts';
 import { handleContextMenu, handleDoubleClick, openCanvasMenu } from '../menus/open-menu.ts';
 import { isTouchPanning } from '../touch-mode.ts';
 import { listenForDrops } from '../uploads/listen-for-drops.ts';
@@ -52,6 +53,7 @@ export function CanvasSurface() {
       listenForClipboard(element),
       playNodeSounds(),
       keepFocus(element),
+      keepFocusAtPress(),
       listenForDrops(element),
       keepPendingMediaWithProjects(),
     ];

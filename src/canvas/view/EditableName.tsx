@@ -66,8 +66,6 @@ export function EditableName({
         commit();
       }}
       onKeyDown={(event) => {
-        // During text composition, as for Japanese, both keys belong to the word.
-        if (event.nativeEvent.isComposing) return;
         if (event.key === 'Escape') setTyped(undefined);
         if (event.key !== 'Enter') return;
         // Otherwise the key would press the name, which has the focus by then.

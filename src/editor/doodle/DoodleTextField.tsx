@@ -46,8 +46,7 @@ export function DoodleTextField({ textEdit }: { textEdit: DoodleTextEdit }) {
 
   function onKeyDown(event: KeyboardEvent<HTMLTextAreaElement>) {
     event.stopPropagation();
-    const { key, shiftKey, nativeEvent, currentTarget } = event;
-    if (nativeEvent.isComposing) return;
+    const { key, shiftKey, currentTarget } = event;
     if (key === 'Escape') cancelTextEditor(editor);
     else if (key === 'Enter' && !shiftKey) commitOpenTextEditor(editor);
     else if (key === 'End' && shiftKey) {

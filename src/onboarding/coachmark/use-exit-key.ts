@@ -9,7 +9,7 @@ export function useExitKey(isOpen: boolean, onExit: (() => void) | undefined) {
     if (!isOpen) return;
     let waiting: ReturnType<typeof setTimeout>;
     const onKey = (event: KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.repeat || event.isComposing) return;
+      if (event.key !== 'Escape' || event.repeat) return;
       if (isTaken(event.target)) return;
       // Other handlers run first. They cancel the event when they have used the key.
       waiting = setTimeout(() => {

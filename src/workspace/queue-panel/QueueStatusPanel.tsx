@@ -66,6 +66,7 @@ export function QueueStatusPanel() {
         ref={panel}
         id={id}
         popover="auto"
+        tabIndex={-1}
         className={`${popupStyles.popup} ${styles.panel}`}
         style={{ positionAnchor: anchorName }}
         onToggle={(event) => follow(event.newState === 'open')}
