@@ -115,4 +115,5 @@ test('whoever deletes a picture hears that a card has it', async () => {
   await find('history-item').first().hover();
   await find('history-delete').first().click();
   await find('history-delete-question').getByText('1 node shows it on this canvas').waitFor();
+  await find('history-delete-question').getByText('projects and blueprints').waitFor();
 });

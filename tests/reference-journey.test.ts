@@ -75,6 +75,11 @@ test('a picture becomes a character, which takes part in another picture', async
   await find('asset-library-card').hover();
   await find('asset-library-card').getByLabel('Lake spirit').click();
   await card.getByText('Lake spirit').waitFor();
+  // The keys mean what was placed last.
+  await keyboard.press('Delete');
+  await card.getByText('Lake spirit').waitFor({ state: 'detached' });
+  await keyboard.press('Control+z');
+  await card.getByText('Lake spirit').waitFor();
   await find('toolbar-asset-library').click();
   await find('asset-library-card').getByLabel('Lake spirit').click();
   await expect.poll(() => card.count()).toBe(3);

@@ -19,7 +19,9 @@ export function dropReference(json: string, point: CanvasPoint) {
     return;
   }
   const node = referenceNode(asset ?? {}, point);
-  if (node) canvas.edit({ kind: 'add', nodes: [node] });
+  if (!node) return;
+  canvas.edit({ kind: 'add', nodes: [node] });
+  canvas.select([node.id]);
 }
 
 /** Adds a reference from the library near the middle of the view. */
@@ -30,6 +32,7 @@ export function placeReference(asset: LibraryAsset) {
   if (!made) return;
   const node = moveClear(made, nodes);
   canvas.edit({ kind: 'add', nodes: [node] });
+  canvas.select([node.id]);
   revealNodes([node]);
   continueByKeysAt(node.id);
 }
