@@ -65,15 +65,21 @@ function isLeftToCanvas(event: KeyboardEvent, action: CanvasAction) {
   const isUndo = action === canvasActions.undo || action === canvasActions.redo;
   if (!isUndo && action !== canvasActions.clearSelection) return false;
   const { activeElement } = document;
-  if (isTextEntryTarget(activeElement)) {
-    if (!isUndo || !hasOwnHistory(activeElement)) return false;
-    event.preventDefault();
-    if (travelInField(activeElement, action === canvasActions.undo ? 'past' : 'future'))
-      return false;
-    // Only in a card's text, when nothing has been written there since the panel opened.
-    if (!cardIdOf(activeElement)) return false;
-  }
+  const isWriting = isTextEntryTarget(activeElement);
+  if (isWriting && !(isUndo && isLeftByText(event, action))) return false;
   return !ownsKeys(activeElement, { isUndo }) && !isCanvasCovered();
+}
+
+/**
+ * Takes back what was written in the focused text. Answers whether there is nothing to take back in the text
+ * of a card, such as a new one.
+ */
+function isLeftByText(event: KeyboardEvent, action: CanvasAction) {
+  const { activeElement } = document;
+  if (!hasOwnHistory(activeElement)) return false;
+  event.preventDefault();
+  const direction = action === canvasActions.undo ? 'past' : 'future';
+  return !travelInField(activeElement, direction) && cardIdOf(activeElement) !== undefined;
 }
 
 /** Listens for shortcuts before any other element does. Returns the function that stops listening. */

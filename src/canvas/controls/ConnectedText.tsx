@@ -4,8 +4,8 @@ import { flushSync } from 'react-dom';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
 import { cardOf } from '../keyboard/card-focus.ts';
+import { focusPrompt } from '../keyboard/prompt-cursor.ts';
 import { revealNodes } from '../view/focus.ts';
-import { focusPrompt } from './prompt-cursor.ts';
 import styles from './prompt-editor.module.css';
 
 /** The first words of a connected text, which is sent with the prompt. Hovering shows the whole text. */

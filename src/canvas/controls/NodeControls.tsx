@@ -2,10 +2,10 @@ import { type ComponentType, type PointerEvent, type ReactNode, useEffect, useRe
 import type { NodeType } from '../../../shared/workflow-node.ts';
 import { useNodeField } from '../../document/store.ts';
 import { useIsGenerationBlocked } from '../../queue/generation-gate.ts';
+import { focusPrompt, takePromptFocusRequest } from '../keyboard/prompt-cursor.ts';
 import styles from './controls.module.css';
 import { ImageControls } from './ImageControls.tsx';
 import { LinkNodeControls } from './LinkNodeControls.tsx';
-import { focusPrompt, takePromptFocusRequest } from './prompt-cursor.ts';
 import { ReferenceControls, StyleControls } from './ReferenceControls.tsx';
 import { usePanelPlace } from './use-panel-place.ts';
 import { VideoControls } from './VideoControls.tsx';

@@ -4,7 +4,7 @@ import { canvas, isOnlySelected } from '../../document/store.ts';
 import { hasRequiredPrompt } from '../../generation/required-prompt.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { generateNode, queueNode } from '../../queue/index.ts';
-import { focusPrompt, requestPromptFocus } from './prompt-cursor.ts';
+import { focusPrompt, requestPromptFocus } from '../keyboard/prompt-cursor.ts';
 
 /**
  * Generates the node as its panel shows it. If it has no prompt, the cursor goes into the prompt field.

@@ -4,10 +4,10 @@ import { getCommonGroup } from '../../document/places/groups.ts';
 import { canvas, isNodeSelected } from '../../document/store.ts';
 import { isBystander, isCanvasCovered, isTextEntryTarget } from '../../ui/key-target.ts';
 import { speak } from '../../ui/spoken-news.tsx';
-import { focusPrompt } from '../controls/prompt-cursor.ts';
 import { useGestures } from '../gestures/gesture-store.ts';
 import { revealControl, revealNodes } from '../view/focus.ts';
 import { lastCardId, nodeToReturnTo, rememberCard, restartTabOrderAt } from './last-card.ts';
+import { focusPrompt } from './prompt-cursor.ts';
 import { isTabStop } from './tab-stops.ts';
 
 /** The elements of the drawn cards, by node id. */

@@ -1,6 +1,6 @@
 import { isModalOpen, isTextEntryTarget } from '../../ui/key-target.ts';
-import { focusPrompt } from '../controls/prompt-cursor.ts';
 import { hasCanvasKeys, KEY_PLACES } from './card-focus.ts';
+import { focusPrompt } from './prompt-cursor.ts';
 
 /** The fields that store each letter at once. Others, such as names, store their text when they are left. */
 const WRITTEN = 'textarea, input[type="url"], [contenteditable="true"]';
