@@ -6,6 +6,7 @@ import type { ProviderGeneration } from './workflow-node.ts';
 const text = z.string().min(1).optional().catch(undefined);
 const flag = z.boolean().optional().catch(undefined);
 const amount = z.coerce.number().positive().optional().catch(undefined);
+const measure = z.number().positive();
 const media = z.preprocess(
   (value) => [value].flat().filter((one) => typeof one === 'string' && one),
   z.array(z.string()).optional(),
@@ -86,6 +87,11 @@ export const videoGenerationRequest = z.object({
   /** The clip to edit, extend, enhance or take the motion from, with the details of its generation. */
   motionReferenceUrl: text,
   motionReferenceProviderGeneration: z.custom<ProviderGeneration>().optional(),
+  /** Its length and size as the window has measured them, for a backend that can't. */
+  motionReferenceMeasures: z
+    .object({ seconds: measure, width: measure, height: measure })
+    .optional()
+    .catch(undefined),
   callBackUrl: text,
 });
 export type VideoGenerationRequest = z.output<typeof videoGenerationRequest>;

@@ -67,14 +67,14 @@ test('the part of a clip is chosen on pictures of it', async () => {
   expect(await findBarriers(page)).toEqual([]);
 });
 
-test('a recording that doesn’t say how long it is can be cut as well', async () => {
+test('a recording that doesn’t say how long it is can be cut and edited as well', async () => {
   const folder = temporaryFolder('recorded');
   record(...film('teal', 3), join(folder, 'whole.webm'));
   // Without its length, as a browser writes it.
   record('-i', join(folder, 'whole.webm'), '-c', 'copy', '-live', '1', join(folder, 'take.webm'));
   const take = readFileSync(join(folder, 'take.webm'), 'base64');
-  const length = page.evaluate(
-    `loadVideoFrames().then(({ measureLength }) => measureLength('data:video/webm;base64,${take}'))`,
+  const measures = page.evaluate(
+    `loadVideoFrames().then(({ measureSource }) => measureSource('data:video/webm;base64,${take}'))`,
   );
-  expect(await length).toBeCloseTo(3, 0);
+  expect(await measures).toEqual({ seconds: expect.closeTo(3, 0), width: 64, height: 64 });
 });

@@ -61,8 +61,9 @@ export function createOmniTasks(
         })),
       );
       const videoMode = task === 'edit' ? 'video-edit' : 'extend';
+      const measures = media[0]?.measures ?? request.motionReferenceMeasures;
       const settings = isSource
-        ? takeSettingsFromSource({ ...request, modelId: id, videoMode }, media[0]?.measures)
+        ? takeSettingsFromSource({ ...request, modelId: id, videoMode }, measures)
         : request;
       const body = omniBody(model, request.prompt, task, omniFormat(id, task, settings), media);
       const { createInteraction } = relay;

@@ -19,11 +19,13 @@ type ExtractLastVideoFrame = (clip: WorkflowNode) => Promise<string>;
 export const generateVideo: Maker = async (
   run,
   workflowId,
-  { generateVideo, extractLastVideoFrame },
+  { generateVideo, extractLastVideoFrame, measureSource },
 ) => {
   const { node, runId, jobId } = run;
   const inputs = await readInputs(run, extractLastVideoFrame);
-  // Extracting the frame can take long. If the run was cancelled meanwhile, nothing is ordered.
+  const source = changesClip(inputs) ? inputs.motionReferenceUrl : undefined;
+  const motionReferenceMeasures = source ? await measureSource(source) : undefined;
+  // Both can take long. If the run was cancelled meanwhile, nothing is ordered.
   if (!run.isCurrent()) return;
   const { generationInputs, sourceRatio, extendsNatively, ...media } = inputs;
   const told = getNodeSettings(node, run.nodes);
@@ -46,6 +48,7 @@ export const generateVideo: Maker = async (
       prompt: run.prompt,
       ...media,
       ...settings,
+      motionReferenceMeasures,
       videoModel: getRequestedModelId(node),
     }),
   );
@@ -65,6 +68,9 @@ export const generateVideo: Maker = async (
     errorMessage: undefined,
   }));
 };
+
+const changesClip = ({ videoMode }: VideoInputs) =>
+  videoMode === 'video-edit' || videoMode === 'extend';
 
 /** Reads the inputs. If the model can't extend clips, the last frame becomes the start image. */
 async function readInputs(

@@ -9,7 +9,7 @@ import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
 import { showVideoResult } from '../document/results/video-results.ts';
 import { switchImageStackIndex } from '../document/stacks/image-stacks.ts';
 import { buildImageRequest } from './image-request.ts';
-import { APART, keys, openWindow, SOUND, stopTime, TOGETHER, VIDEO } from './testing.ts';
+import { APART, keys, MEASURES, openWindow, SOUND, stopTime, TOGETHER, VIDEO } from './testing.ts';
 import { getVideoInputs } from './video-inputs.ts';
 
 stopTime();
@@ -346,4 +346,18 @@ test.each([
   const { node, press } = openWindow({ type: 'Video Trim', prompt: '', ...fields }, [CLIP, SOUND]);
   await press();
   expect(node()).toMatchObject({ status: 'error', errorMessage: `Cannot trim video: ${reason}` });
+});
+
+test('an order that changes a clip tells how long and how large it is', async () => {
+  const source = makeNode('clip', 'Video', { status: 'success', resultUrl: '/clip.mp4' });
+  for (const [videoMode, motionReferenceMeasures] of [
+    ['video-edit', MEASURES],
+    ['reference', undefined],
+  ] as const) {
+    const fields: Partial<WorkflowNode> = { ...VIDEO, videoMode, parentIds: ['clip'] };
+    const { press, requests } = openWindow({ ...fields, type: 'Video' }, [source]);
+    await press();
+    expect(requests).toMatchObject([{ videoMode }]);
+    expect(requests[0]?.motionReferenceMeasures).toEqual(motionReferenceMeasures);
+  }
 });

@@ -4,6 +4,7 @@ import type {
   VideoGenerationRequest,
 } from '../../shared/generation-requests.ts';
 import type { Payload } from '../../shared/ipc-contracts.ts';
+import type { ClipMeasures } from '../../shared/models/source-settings.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { NodeUpdate } from '../document/document.ts';
 import type { NodeIndex } from '../document/node-index.ts';
@@ -40,6 +41,8 @@ export interface MediaServices {
   generateVideo(request: VideoGenerationRequest): Promise<GenerationResult>;
   /** Returns the address of a clip's last frame, and extracts it first if necessary. */
   extractLastVideoFrame(clip: WorkflowNode): Promise<string>;
+  /** The length and the size of a clip. Undefined if the window can't play it. */
+  measureSource(videoUrl: string): Promise<ClipMeasures | undefined>;
   freezeFrame(request: {
     videoUrl: string;
     timeSeconds: number;

@@ -76,6 +76,7 @@ export function openWindow(
     generateImage: ask,
     generateVideo: ask,
     cancelGeneration,
+    measureSource: async () => MEASURES,
     extractLastVideoFrame: async ({ resultUrl }) => `${resultUrl}-last.png`,
     trimVideo: async ({ videoUrl, startTime, endTime }) => ({
       url: `${videoUrl}-${startTime}-${endTime}`,
@@ -146,6 +147,9 @@ export const VIDEO = {
   videoDuration: 4,
   aspectRatio: '9:16',
 };
+
+/** The length and size of every clip in these tests. */
+export const MEASURES = { seconds: 12, width: 720, height: 1280 };
 
 export const SOUND = makeNode('sound', 'Audio', {
   status: 'success',

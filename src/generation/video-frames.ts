@@ -1,4 +1,5 @@
 import { Failure } from '../../shared/failure.ts';
+import type { ClipMeasures } from '../../shared/models/source-settings.ts';
 import { pause } from '../../shared/pause.ts';
 import { resolveMediaUrl } from '../backend/media-url.ts';
 
@@ -105,6 +106,15 @@ export const measureVideo = (videoUrl: string) =>
     await next(video, 'loadedmetadata');
     const { videoWidth, videoHeight } = video;
     return videoWidth && videoHeight ? `${videoWidth}/${videoHeight}` : undefined;
+  }).catch(() => undefined);
+
+/** The length and the size of a clip. Undefined if it can't be played. */
+export const measureSource = (videoUrl: string) =>
+  lookAt(videoUrl, SIZE_PATIENCE, async (video): Promise<ClipMeasures | undefined> => {
+    await next(video, 'loadedmetadata');
+    await findLength(video);
+    const { duration: seconds, videoWidth: width, videoHeight: height } = video;
+    return width && height && hasLength(video) ? { seconds, width, height } : undefined;
   }).catch(() => undefined);
 
 type MediaEvent = 'loadedmetadata' | 'loadeddata' | 'seeked' | 'durationchange';

@@ -24,7 +24,7 @@ import { addLateResult } from '../generation/recovered-result.ts';
 import { createGenerationRecovery } from '../generation/recovery.ts';
 import { hasRequiredPrompt, MISSING_PROMPT } from '../generation/required-prompt.ts';
 import { createGenerationRunner } from '../generation/runner.ts';
-import { extractVideoFrameAt } from '../generation/video-frames.ts';
+import { extractVideoFrameAt, measureSource } from '../generation/video-frames.ts';
 import { createVideoStills } from '../generation/video-stills.ts';
 import { getActiveModelIds } from '../models/active-models.ts';
 import {
@@ -77,6 +77,7 @@ const runner = createGenerationRunner({
   trimVideo,
   trimAudio,
   extractLastVideoFrame: stills.extractLastVideoFrame,
+  measureSource,
 });
 
 /**

@@ -67,6 +67,7 @@ export async function openPage(ask: Ask, isAlive: () => boolean, workflowId?: st
   vi.doMock('../../src/generation/video-frames.ts', () => ({
     extractVideoFrameAt: async () => Promise.reject(new Error('There is no screen')),
     measureVideo: async () => undefined,
+    measureSource: async () => undefined,
   }));
   vi.doMock('../../src/ui/sounds/ui-cues.ts', () => ({ playSuccessCue() {} }));
   vi.doMock('../../src/ui/alerts.tsx', () => ({ showAlert() {}, showNote: () => () => {} }));

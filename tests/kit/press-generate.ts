@@ -42,6 +42,7 @@ export async function orderNode(
     generateImage: refuse,
     generateVideo: refuse,
     extractLastVideoFrame,
+    measureSource: async () => undefined,
     freezeFrame: async () => ({ resultUrl: '', sourceTimeSeconds: 0 }),
     trimVideo: async () => ({ url: '' }),
     trimAudio: async () => ({ url: '' }),

@@ -179,6 +179,22 @@ test('a recording from a Mac reaches the provider as a video', async () => {
   });
 });
 
+test('without FFmpeg, an edit needs the measures that the window has taken', async () => {
+  const { bench, generate, sent } = setUp();
+  record(...film('red'), join(bench.settings.VIDEOS_DIR, 'film.mp4'));
+  vi.stubEnv('FFMPEG_PATH', '/no/such/ffmpeg');
+  const edit = { videoMode: 'video-edit', motionReferenceUrl: '/library/videos/film.mp4' };
+  expect(await generate(edit)).toMatchObject({
+    status: 400,
+    body: { error: expect.stringMatching(/nothing was ordered.*FFmpeg is not installed/) },
+  });
+  expect(bench.videos).not.toHaveBeenCalled();
+  const measures = { seconds: 1, width: 64, height: 64 };
+  expect(await sent({ ...edit, motionReferenceMeasures: measures })).toMatchObject({
+    sourceMeasures: measures,
+  });
+});
+
 test('only the draft that the same service made with the matching model is enhanced', async () => {
   const { bench, generate, sent } = setUp();
   const draft = { providerId: 'fal', modelId: 'fal-known-draft', draftId: 'draft' };

@@ -1,6 +1,9 @@
+import { Failure } from '../../../shared/failure.ts';
 import type { VideoGenerationRequest } from '../../../shared/generation-requests.ts';
 import type { OrderField } from '../../../shared/generation-settings.ts';
 import { takeSettingsFromSource } from '../../../shared/models/source-settings.ts';
+import { isFFmpegAvailable } from '../../utils/ffmpeg.ts';
+import { installAdvice } from '../../utils/installed-programs.ts';
 import { measureClip } from '../library/measure-clip.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import type { GenerationKind, GenerationRun } from './run.ts';
@@ -61,7 +64,13 @@ async function chooseMeasures(
   const asked = { aspectRatio, resolution, duration };
   const changesClip = videoMode === 'video-edit' || videoMode === 'extend';
   if (!address || !changesClip) return { ...asked, sourceMeasures: undefined };
-  const sourceMeasures = await measureClip(address);
+  const sourceMeasures = (await measureClip(address)) ?? sent.motionReferenceMeasures;
+  if (!sourceMeasures && !(await isFFmpegAvailable())) {
+    throw new Failure(
+      `The source video can't be measured, so nothing was ordered: FFmpeg is not installed. ${installAdvice('ffmpeg')}`,
+      { statusCode: 400 },
+    );
+  }
   const settings = takeSettingsFromSource({ ...asked, modelId, videoMode }, sourceMeasures);
   return { ...settings, sourceMeasures };
 }
