@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import {
   getMorlavexGatewayModel,
   isMorlavexManagedMediaModel,
@@ -14,6 +14,7 @@ import {
   getVideoReferenceTotalLimit,
   getVideoReferenceVideoLimit,
   IMAGE_MODELS,
+  isEndedModel,
   VIDEO_MODELS,
 } from './providers.ts';
 
@@ -79,4 +80,17 @@ test('only exact ids of media models are managed', () => {
   expect(getMorlavexGatewayModel('morlavex-gpt-5.6-luna')).toBeNull();
   expect(isMorlavexOmniModel('morlavex-gemini-omni-1.1')).toBe(true);
   expect(isMorlavexOmniModel('gemini-omni')).toBe(false);
+});
+
+test('a model can be chosen until the day on which its service ends it', () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => {
+    vi.useRealTimers();
+  });
+  const isEndedOn = (day: string) => {
+    vi.setSystemTime(`${day}T12:00:00Z`);
+    return isEndedModel({ id: 'gpt-image-2' });
+  };
+  expect([isEndedOn('2027-02-09'), isEndedOn('2027-02-10')]).toEqual([false, true]);
+  expect(isEndedModel({ id: 'fal-nano-banana-2' })).toBe(false);
 });

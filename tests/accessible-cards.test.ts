@@ -2,7 +2,7 @@ import { beforeAll, describe, expect, test } from 'vitest';
 import { examinePlaces } from './kit/examine-places.ts';
 import { examinedCanvas } from './kit/examined-canvas.ts';
 
-const places = examinePlaces({ settings: { OPENAI_API_KEY: 'sk-1234' } });
+const places = examinePlaces({ settings: { FAL_API_KEY: 'sk-1234' } });
 const { running, find, press, key, open, examine } = places;
 const { nodeOf, select, openMenu, inPanel, openCanvas, makePicture, generateOthers } =
   examinedCanvas(places);
@@ -30,17 +30,17 @@ describe('nothing stops anybody at the cards', () => {
     },
     'the shape of a picture': inPanel('image', 'node-aspect-ratio', 'node-aspect-ratio-1:1'),
     'the models': inPanel(
-      ...(['image', 'node-model-picker', 'model-picker-provider-openai'] as const),
-      'model-picker-option-openai-gpt-image-2',
+      ...(['image', 'node-model-picker', 'model-picker-provider-fal'] as const),
+      'model-picker-option-fal-fal-nano-banana-2',
     ),
     'a favorite model': async () => {
-      await inPanel('image', 'node-model-picker', 'model-picker-provider-openai')();
-      await press('model-picker-provider-openai');
-      await find('model-picker-option-openai-gpt-image-2').hover();
-      await press('model-picker-favorite-openai-gpt-image-2');
+      await inPanel('image', 'node-model-picker', 'model-picker-provider-fal')();
+      await press('model-picker-provider-fal');
+      await find('model-picker-option-fal-fal-nano-banana-2').hover();
+      await press('model-picker-favorite-fal-fal-nano-banana-2');
       await key('Escape');
       await key('Escape');
-      await open('node-model-picker', 'model-picker-option-favorite-gpt-image-2')();
+      await open('node-model-picker', 'model-picker-option-favorite-fal-nano-banana-2')();
     },
     'what a prompt can name': async () => {
       await inPanel('video')();

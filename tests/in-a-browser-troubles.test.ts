@@ -208,16 +208,16 @@ test('eight running orders with own keys keep neither saving nor another tab wai
 
 test('an order with an own key outlasts its connection, and goes out once', async () => {
   const { page } = served;
-  await connect(page, 'openai', 'sk-own-secret-4321');
+  await connect(page, 'fal', 'sk-own-secret-4321');
   await placePicture(page, 'A fox in the snow');
   await page.getByTestId('node-model-picker').click();
-  await page.getByTestId('model-picker-provider-openai').click();
-  await page.getByTestId('model-picker-option-openai-gpt-image-2').click();
+  await page.getByTestId('model-picker-provider-fal').click();
+  await page.getByTestId('model-picker-option-fal-fal-nano-banana-2').click();
   await page.route('**/api/generate-image', async (route) => {
     await route.fetch();
     await route.abort('connectionreset');
   });
   await page.getByTestId('node-generate-button').click();
   await page.getByRole('img', { name: 'Generated' }).waitFor();
-  expect(await providers.requests('POST /openai/v1/images/generations')).toHaveLength(1);
+  expect(await providers.requests('POST /fal/queue/*endpoint')).toHaveLength(1);
 });

@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { isEndedModel } from '../shared/providers.ts';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import type { Canvas } from '../src/document/store.ts';
 import { openCanvasPage } from './kit/canvas-browser.ts';
@@ -271,12 +272,15 @@ test('while something is made, the panel says what a change counts for', async (
   await expect.poll(() => find('node-generate-button').count()).toBe(0);
 });
 
-test('what OpenAI draws more carefully, but not larger, is offered as that', async () => {
-  const settings = { model: 'gpt-image-2', imageModel: 'gpt-image-2', resolution: '4K' };
-  await add(makeNode('careful', 'Image', { x: 300, y: 2000, ...settings }));
-  await lookAt(300, 2000);
-  await select('careful');
-  await find('node-resolution').getByText('High').click();
-  await find('node-resolution-1K').getByText('Low').click();
-  expect((await node('careful'))?.resolution).toBe('1K');
-});
+test.skipIf(isEndedModel({ id: 'gpt-image-2' }))(
+  'what OpenAI draws more carefully, but not larger, is offered as that',
+  async () => {
+    const settings = { model: 'gpt-image-2', imageModel: 'gpt-image-2', resolution: '4K' };
+    await add(makeNode('careful', 'Image', { x: 300, y: 2000, ...settings }));
+    await lookAt(300, 2000);
+    await select('careful');
+    await find('node-resolution').getByText('High').click();
+    await find('node-resolution-1K').getByText('Low').click();
+    expect((await node('careful'))?.resolution).toBe('1K');
+  },
+);

@@ -28,11 +28,11 @@ async function chooseModel(provider: string, model: string) {
   await find(`model-picker-option-${provider}-${model}`).click();
 }
 
-/** Enters an OpenAI key in "API Providers" and closes it. */
-async function connectOpenAi() {
-  await find('api-provider-key-openai').fill(KEY);
+/** Enters a key for fal in "API Providers" and closes it. */
+async function connectFal() {
+  await find('api-provider-key-fal').fill(KEY);
   await press('Enter');
-  await find('api-provider-connection-openai').getByText('••••4321').waitFor();
+  await find('api-provider-connection-fal').getByText('••••4321').waitFor();
   await find('api-provider-close').click();
 }
 
@@ -44,18 +44,18 @@ async function generateAll() {
   await find('context-menu-item-generate').click();
 }
 
-const ROUTE = 'POST /openai/v1/images/generations';
+const ROUTE = 'POST /fal/queue/*endpoint';
 
 test('somebody connects a provider by keyboard, draws with it, and disconnects it', async () => {
   const { window } = running.application;
   const modal = window.getByTestId('api-provider-modal');
   await window.keyboard.press('Control+,');
 
-  await running.providers.addFault('GET /openai/v1/models', {
+  await running.providers.addFault('GET /fal/api/v1/models', {
     status: 401,
     message: 'Incorrect API key',
   });
-  const field = window.getByTestId('api-provider-key-openai');
+  const field = window.getByTestId('api-provider-key-fal');
   const companies = () =>
     modal
       .locator('[data-testid^="api-provider-connection-"]')
@@ -65,14 +65,14 @@ test('somebody connects a provider by keyboard, draws with it, and disconnects i
   await field.focus();
   await window.keyboard.type(KEY);
   await window.keyboard.press('Enter');
-  await modal.getByRole('alert').getByText('OpenAI refused this key').waitFor();
+  await modal.getByRole('alert').getByText('Fal refused this key').waitFor();
   await expect.poll(() => field.evaluate((input) => input.matches(':focus'))).toBe(true);
   await window.keyboard.press('Enter');
-  const card = window.getByTestId('api-provider-connection-openai');
+  const card = window.getByTestId('api-provider-connection-fal');
   await card.getByText('••••4321').waitFor();
   // Who moved now would get the key that is typed next.
   expect(await companies()).toEqual(before);
-  await window.getByTestId('api-provider-models-openai').getByLabel('GPT Image 2').waitFor();
+  await window.getByTestId('api-provider-models-fal').getByLabel('Nano Banana 2').waitFor();
   await window.keyboard.press('Escape');
   await window.getByTestId('api-provider-close').click();
   await modal.waitFor({ state: 'detached' });
@@ -80,16 +80,16 @@ test('somebody connects a provider by keyboard, draws with it, and disconnects i
   await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
   await window.getByTestId('context-menu-item-image').click();
   await window.getByTestId('node-model-picker').click();
-  await window.getByTestId('model-picker-provider-openai').click();
-  await window.getByTestId('model-picker-option-openai-gpt-image-2').click();
+  await window.getByTestId('model-picker-provider-fal').click();
+  await window.getByTestId('model-picker-option-fal-fal-nano-banana-2').click();
   await window.getByTestId('node-prompt-input').fill('A fox in the snow');
   await window.getByTestId('node-generate-button').click();
   await window.getByRole('img', { name: 'Generated' }).waitFor();
-  expect(await running.providers.requests('POST /openai/v1/images/generations')).toHaveLength(1);
+  expect(await running.providers.requests(ROUTE)).toHaveLength(1);
 
   await window.getByTestId('topbar-settings').click();
   await window.getByTestId('topbar-settings-api').click();
-  await window.getByTestId('api-provider-delete-openai').click();
+  await window.getByTestId('api-provider-delete-fal').click();
   await field.waitFor();
   const kept = await window.evaluate(() => JSON.stringify(Object.entries(localStorage)));
   expect(kept + running.application.log()).not.toContain(KEY);
@@ -99,13 +99,13 @@ test('somebody connects a provider by keyboard, draws with it, and disconnects i
 test('what is generated together costs only what was chosen, on the account that was chosen', async () => {
   const { window } = running.application;
   await press('Control+,');
-  await connectOpenAi();
+  await connectFal();
   for (const [prompt, x] of [
     ['A fox', 420],
     ['A boat', 860],
   ] as const) {
     await addPicture(prompt, x);
-    await chooseModel('openai', 'gpt-image-2');
+    await chooseModel('fal', 'fal-nano-banana-2');
     await find('node-generate-button').click();
     await window
       .getByRole('img', { name: 'Generated' })
@@ -126,11 +126,11 @@ test('what is generated together costs only what was chosen, on the account that
   await expect.poll(() => find('generation-loader').count()).toBe(0);
 
   await press('Control+,');
-  await find('api-provider-delete-openai').click();
-  await find('api-provider-key-openai').waitFor();
+  await find('api-provider-delete-fal').click();
+  await find('api-provider-key-fal').waitFor();
   await find('api-provider-close').click();
   await generateAll();
-  const failures = find('node-failure').filter({ hasText: 'needs your own OpenAI key' });
+  const failures = find('node-failure').filter({ hasText: 'needs your own Fal AI key' });
   await expect.poll(() => failures.count()).toBe(2);
   await find('node-open-api-providers').first().click();
   expect(await ordersOf(ROUTE)).toBe(4);
@@ -138,7 +138,7 @@ test('what is generated together costs only what was chosen, on the account that
   expect(await gateway.json()).toEqual([]);
 
   // With its key, the chosen model is available again.
-  await connectOpenAi();
+  await connectFal();
   await expect.poll(() => failures.count()).toBe(0);
   await generateAll();
   await expect.poll(() => ordersOf(ROUTE)).toBe(6);

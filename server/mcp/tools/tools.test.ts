@@ -31,19 +31,19 @@ function openBackend() {
   const { libraryDir, jobs, images } = bench;
   const configDir = temporaryFolder('mcp-config');
   vi.stubEnv('MORLAVEX_CONFIG_DIR', configDir);
-  const keys = { OPENAI_API_KEY: 'sk-0123456789' };
-  const saveKeys = (openai: object) =>
-    writeFileSync(join(configDir, 'api-keys.json'), JSON.stringify({ openai }));
+  const keys = { FAL_API_KEY: 'sk-0123456789' };
+  const saveKeys = (fal: object) =>
+    writeFileSync(join(configDir, 'api-keys.json'), JSON.stringify({ fal }));
   saveKeys(keys);
-  recordProviderValidation('openai', keys);
+  recordProviderValidation('fal', keys);
   images.mockImplementation(async () => ({ media: { bytes: png('one'), extension: 'png' } }));
   const provider: GenerationProvider = {
-    id: 'openai',
-    label: 'OpenAI',
-    keys: ['OPENAI_API_KEY'],
+    id: 'fal',
+    label: 'Fal',
+    keys: ['FAL_API_KEY'],
     checkKeys: async () => {},
-    credential: ({ OPENAI_API_KEY = '' }) => OPENAI_API_KEY,
-    images: { serves: (id) => id === 'gpt-image-2', generate: images },
+    credential: ({ FAL_API_KEY = '' }) => FAL_API_KEY,
+    images: { serves: (id) => id === 'fal-nano-banana-2', generate: images },
   };
   const agentStores = openAgentStores(libraryDir);
   onTestFinished(() => agentStores.close());
@@ -63,7 +63,7 @@ function openBackend() {
   const order = {
     requestId: 'one',
     type: 'image',
-    modelId: 'gpt-image-2',
+    modelId: 'fal-nano-banana-2',
     prompt: 'A boat',
     workingDirectory,
     outputName: 'hero',
@@ -295,10 +295,10 @@ test('agents may use only keys that the person has saved and tested', async () =
     const [found] = [providers, unavailable].flat() as { status?: string; models?: object[] }[];
     return found?.status ?? found?.models?.length;
   };
-  expect(await statusOf('openai')).toBeGreaterThan(0);
+  expect(await statusOf('fal')).toBeGreaterThan(0);
   expect(JSON.stringify(await call('listGenerationModels'))).not.toContain('sk-0123456789');
-  saveKeys({ OPENAI_API_KEY: 'sk-another' });
-  expect(await statusOf('openai')).toBe('validation_required');
+  saveKeys({ FAL_API_KEY: 'sk-another' });
+  expect(await statusOf('fal')).toBe('validation_required');
   expect(await statusOf('kling')).toBe('not_configured');
   await expect(call('listGenerationModels', { providerId: 'nobody' })).rejects.toThrow('Unknown');
 });
