@@ -273,7 +273,8 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
      */
     findConcernedNodes(call: ToolWish, runId = '', asked?: AskedNodes) {
       const { operation } = readOperation(call, { runId, asked });
-      if (!operation) return { nodes: [], isSettled: false };
+      const { originals } = memory.recordOf(runId);
+      if (!operation) return { nodes: [], originals, isSettled: false };
       const targets = findTargets(operation);
       const nodes =
         operation.type === 'queueNodes'
@@ -282,7 +283,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
               targets.map(({ id }) => id),
             )
           : targets;
-      return { nodes, isSettled: isSettled(operation) };
+      return { nodes, originals, isSettled: isSettled(operation) };
     },
 
     getRecentlyCreatedNodeIds: memory.latestNodeIds,

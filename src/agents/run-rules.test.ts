@@ -122,6 +122,10 @@ test('what was finished before is generated as it is only if the message or the 
     const input = order('owl', 'boat');
     return { toolCallId: `${calls}`, toolName: 'queueNodes', input, step, consent };
   };
+  const question = makeCall(1, false);
+  const { asked } = tools.reviewCall(question, 'run');
+  const named = tools.findConcernedNodes(question, 'run', asked).nodes;
+  expect(named.map(({ id }) => id)).toEqual(['boat']);
   const both = await tools.executeToolCall(makeCall(1, false), here());
   expect(both).toMatchObject({ queuedNodeIds: ['boat'], skippedNodeIds: ['owl'] });
   await provider.finish(provider.underWay()[0]!);

@@ -12,7 +12,7 @@ const madeAt = ({ generationSettledAt = 0 }: WorkflowNode) => generationSettledA
 export const noteAskedNodes = (nodes: readonly WorkflowNode[]): AskedNodes =>
   Object.fromEntries(nodes.map((node) => [node.id, madeAt(node)]));
 
-/** Leaves out the nodes that were deleted or generated since the question was asked. */
+/** Leaves only the nodes of the question, without those that were deleted or generated since. */
 export function withoutOutdatedTargets(
   operation: CanvasOperation,
   asked: AskedNodes,
@@ -22,7 +22,7 @@ export function withoutOutdatedTargets(
   const isLeft = ({ nodeId = '' }: { nodeId?: string }) => {
     const then = asked[nodeId];
     const node = getNode(nodeId);
-    if (then === undefined) return true;
+    if (then === undefined) return false;
     if (!node || operation.type === 'deleteNodes') return node !== undefined;
     return madeAt(node) === then ? node.status !== 'loading' : !isMade(node);
   };

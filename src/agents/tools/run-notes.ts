@@ -15,6 +15,7 @@ import {
   noteFailedNodes,
   noteFailure,
   noteOrder,
+  noteSource,
   type RunRecord,
 } from './run-record.ts';
 
@@ -51,8 +52,11 @@ export function createRunNotes(canvas: Canvas, memory: AgentMemory) {
     for (const [place, update] of operation.updates.entries()) {
       const { nodeId = '' } = update.target;
       const copyId = createdNodeIds[nameCopy(update, nodeId, place)];
-      if (copyId) memory.noteCopy(runId, nodeId, copyId);
-      else if (update.patch.prompt) memory.noteReworded(nodeId);
+      const source = canvas.getNode(nodeId);
+      if (copyId && source) {
+        memory.noteCopy(runId, nodeId, copyId);
+        memory.changeRecord(runId, (record) => noteSource(record, copyId, source));
+      } else if (update.patch.prompt) memory.noteReworded(nodeId);
     }
   }
 

@@ -20,7 +20,7 @@ export interface RunRecord {
   orders: ReadonlyMap<string, OrderedNode>;
   /** The answers that were told that a node was ordered before, by node id. */
   told: ReadonlyMap<string, string>;
-  /** The changed nodes as they were before. */
+  /** The changed nodes as they were before. For a copy, that is the node that was copied. */
   originals: ReadonlyMap<string, WorkflowNode>;
 }
 
@@ -115,6 +115,11 @@ export function noteChange(
     originals: new Map([...changed.map((node) => [node.id, node] as const), ...record.originals]),
   };
 }
+
+export const noteSource = (record: RunRecord, copyId: string, source: WorkflowNode): RunRecord => ({
+  ...record,
+  originals: new Map(record.originals).set(copyId, source),
+});
 
 export function noteOrder(
   record: RunRecord,

@@ -15,8 +15,10 @@ import { Button } from '../../ui/button.tsx';
 import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
 import { useSounds } from '../../ui/sounds/use-sounds.ts';
 import { speak } from '../../ui/spoken-news.tsx';
+import { readObjection } from '../run/approval.ts';
 import type { ToolCard } from '../trace/tool-cards.ts';
 import { approvalTargets } from './approval-targets.ts';
+import { describePayers } from './describe-order.ts';
 import styles from './generation-approval-card.module.css';
 
 interface GenerationApprovalCardProps {
@@ -25,6 +27,8 @@ interface GenerationApprovalCardProps {
   sharedNodeLabels: AgentToolNodeLabels;
   /** All nodes that would be deleted, or generated and paid for, even if the assistant hasn't named them. */
   nodes: readonly WorkflowNode[];
+  /** The nodes that the assistant has changed in this turn, as they were before. */
+  originals?: ReadonlyMap<string, WorkflowNode>;
   /** Whether the person has done all of it already. */
   isSettled: boolean;
   onApprove(toolCall: AgentToolCall): void;
@@ -37,6 +41,7 @@ export function GenerationApprovalCard({
   card,
   sharedNodeLabels,
   nodes,
+  originals,
   isSettled,
   onApprove,
   onReject,
@@ -46,7 +51,9 @@ export function GenerationApprovalCard({
   const labels = mergeAgentToolNodeLabels(sharedNodeLabels, card.nodeLabels);
   const { primaryAction, secondaryAction } = presentAgentTool({ ...card, labels });
   const onCanvas = indexNodes(canvas.getState().nodes);
-  const targets = isSettled ? [] : approvalTargets(toolCall, labels, nodes, onCanvas);
+  const targets = isSettled
+    ? []
+    : approvalTargets(toolCall, labels, { nodes, originals }, onCanvas);
   const isDeletion = toolCall.toolName === 'deleteNodes';
   const count = isDeletion
     ? countWithNoun(nodes.length, 'node')
@@ -54,9 +61,14 @@ export function GenerationApprovalCard({
         nodes.reduce((sum, node) => sum + countGenerations(node), 0),
         'generation',
       );
+  const notes = [readObjection(card.approvalReason), isDeletion ? '' : describePayers(nodes)]
+    .filter(Boolean)
+    .join(' ');
   const question = isDeletion ? 'Delete node(s)?' : 'Generation needs approval to run';
   // The focus stays in the message field, which comes after the answers.
-  const ask = useEffectEvent(() => speak(`${question} ${count}. Shift+Tab leads to the answers.`));
+  const ask = useEffectEvent(() =>
+    speak(`${question} ${count}. ${notes} Shift+Tab leads to the answers.`),
+  );
   useEffect(() => ask(), []);
   const { playClickSound, playHoverSound, stopHoverSound } = useSounds();
   const withSound = (act: () => void) => ({
@@ -97,9 +109,10 @@ export function GenerationApprovalCard({
           {isSettled ? 'Continue' : primaryAction}
         </Button>
       </header>
+      {notes && !isSettled && <p className={styles.notes}>{notes}</p>}
       {targets.length > 0 && (
         <ul className={styles.targets} data-testid="new-agent-generation-approval-nodes">
-          {targets.map(({ nodeId, label, modelLabel }, index) => (
+          {targets.map(({ nodeId, label, modelLabel, changes }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: one node may be named twice.
             <li key={index}>
               <button
@@ -115,6 +128,7 @@ export function GenerationApprovalCard({
                 <span className={styles.label}>{label}</span>
                 {modelLabel && <span className={styles.model}>{modelLabel}</span>}
               </button>
+              {changes && <p className={styles.changes}>{changes}</p>}
             </li>
           ))}
         </ul>

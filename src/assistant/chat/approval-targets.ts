@@ -5,11 +5,14 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { parseStringList } from '../../agents/tools/tool-operation.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
 import { describeRun } from '../../queue/run-record.ts';
+import { describeChanges } from './describe-order.ts';
 
 interface ApprovalTarget {
   nodeId?: string;
   label: string;
   modelLabel?: string;
+  /** What the assistant has changed in this turn beside the words. */
+  changes?: string;
 }
 
 const CANVAS_NODE_ID = /^(?:[0-9a-f]{8}-[0-9a-f-]{27,}|agent-[a-z0-9-]+-[0-9a-f]{8})$/i;
@@ -21,13 +24,22 @@ const CANVAS_NODE_ID = /^(?:[0-9a-f]{8}-[0-9a-f-]{27,}|agent-[a-z0-9-]+-[0-9a-f]
 export function approvalTargets(
   { input }: AgentToolCall,
   labels: AgentToolNodeLabels,
-  nodes: readonly WorkflowNode[],
+  {
+    nodes,
+    originals,
+  }: { nodes: readonly WorkflowNode[]; originals?: ReadonlyMap<string, WorkflowNode> },
   canvas: NodeIndex,
 ): ApprovalTarget[] {
   if (nodes.length > 0) {
     return nodes.map((node) => {
       const { title: label, model: modelLabel } = describeRun(node, canvas);
-      return { nodeId: node.id, label, modelLabel };
+      const before = originals?.get(node.id);
+      return {
+        nodeId: node.id,
+        label,
+        modelLabel,
+        changes: before && describeChanges(before, node),
+      };
     });
   }
   const { targets, nodeIds } = fieldsOf(input);

@@ -1,4 +1,5 @@
 import type { AgentToolCall } from '../../../shared/agent/run.ts';
+import { lookUp } from '../../../shared/fields.ts';
 import type { CallReview } from '../../agents/canvas-tools.ts';
 import type { AssistantSettings } from './state.ts';
 
@@ -20,9 +21,17 @@ export function getToolApprovalReason(
   const objection = findObjection(toolCall, review);
   if (objection || (mode === 'auto' && ASKING_TOOLS.includes(toolName))) return objection;
   if (requiresApproval) return 'Approval requested by tool policy.';
-  if (toolName === 'deleteNodes') return 'Deleting nodes requires approval.';
-  return toolName === 'queueNodes' ? 'Generation requires permission before it runs.' : undefined;
+  return lookUp(USUAL_REASONS, toolName);
 }
+
+const USUAL_REASONS: Readonly<Record<string, string>> = {
+  deleteNodes: 'Deleting nodes requires approval.',
+  queueNodes: 'Generation requires permission before it runs.',
+};
+
+/** The reason for a question, if it says more than that such calls always need an answer. */
+export const readObjection = (reason = '') =>
+  Object.values(USUAL_REASONS).includes(reason) ? undefined : reason;
 
 function findObjection(
   { toolName, consent }: AgentToolCall,
@@ -30,11 +39,13 @@ function findObjection(
 ) {
   if (toolName === 'queueNodes') {
     if (isRepeated) return 'This was generated before, and nothing has changed since.';
-    return consent?.execution === 'setup_only' ? 'Your message asks for no generation.' : undefined;
+    return consent?.execution === 'setup_only'
+      ? 'Your message doesn’t ask to generate.'
+      : undefined;
   }
   if (toolName !== 'deleteNodes' || !consent || isOwnWork) return undefined;
   const { wantsDeletion, namedNodeIds } = consent;
   const isNamed = Object.keys(asked).every((id) => namedNodeIds.includes(id));
   const isWanted = wantsDeletion && (isNamed || namedNodeIds.length === 0);
-  return isWanted ? undefined : 'Your message does not ask to delete this.';
+  return isWanted ? undefined : 'Your message doesn’t ask to delete this.';
 }
