@@ -170,10 +170,10 @@ export function checkOrder(order: Order): OrderChange[] {
       return { what, reason, hasNoEffect: true };
     }
     if (!isSameChoice(value, instead[what])) {
-      const said = instead[what] === undefined ? '' : ` ${formatValue(what, value)}`;
-      const reason = said
-        ? `${model.name} doesn’t take the ${name}${said} here.`
-        : `${model.name} has no ${name} here.`;
+      const reason =
+        instead[what] === undefined
+          ? `${model.name} has no ${name} here.`
+          : `${model.name} doesn’t take the ${nameSetting(what, value)} here.`;
       return { what, instead: instead[what], reason };
     }
     if (isOffered || value === 1) return [];
@@ -211,6 +211,9 @@ function refuseCount(model: CatalogModel, { inputs }: NodeFeed) {
 
 export const formatValue = (what: OrderChange['what'], value: unknown) =>
   what === 'videoDuration' ? `${value} s` : String(value);
+
+export const nameSetting = (what: SettingOf, value: unknown) =>
+  `${NAMES[what]} ${formatValue(what, value)}`;
 
 const NAMES: Record<SettingOf, string> = {
   aspectRatio: 'aspect ratio',

@@ -114,11 +114,16 @@ const OMNI =
 const loseKey = () => setKeys(PROVIDERS.filter((id) => id !== 'kie'));
 const renewKey = () => setKeys(PROVIDERS);
 
+function addResult(url: string) {
+  const patch = addVideoResults(card(), [url], videoSettingsOf(card()));
+  canvas.amend({ kind: 'patch', id: 'card', patch: { ...patch, status: 'success' } });
+}
+
 const DETOURS: Record<string, Detour> = {
   'another model': {
     there: () => chooseModel('card', 'runware-kling-3-turbo'),
     back: () => chooseModel('card', 'kie-kling-3.0'),
-    told: 'Kling 3.0 Turbo doesn’t take the aspect ratio 9:16 here. It is 16:9 now. Kling 3.0 Turbo doesn’t take the duration 12 s here. It is 8 s now.',
+    told: 'Kling 3.0 Turbo doesn’t take the aspect ratio 9:16 and the duration 12 s here. They are 16:9 and 8 s now.',
   },
   'other uses of a clip': {
     start: () => connect('wide film'),
@@ -163,15 +168,24 @@ const DETOURS: Record<string, Detour> = {
     there() {
       loseKey();
       look();
-      const url = '/library/videos/c.mp4';
-      const patch = addVideoResults(card(), [url], videoSettingsOf(card()));
-      canvas.amend({ kind: 'patch', id: 'card', patch: { ...patch, status: 'success' } });
+      addResult('/library/videos/c.mp4');
     },
     back() {
       showClip('card', 0);
       renewKey();
     },
     told: `Kling 3.0 needs your own Kie key. ${OMNI}`,
+  },
+  'a look at earlier clips': {
+    start() {
+      addResult('/library/videos/c.mp4');
+      changeSettings('card', { videoDuration: 5 });
+      addResult('/library/videos/d.mp4');
+      changeSettings('card', { videoDuration: 7 });
+    },
+    there: () => showClip('card', 0),
+    back: () => showClip('card', 1),
+    told: '',
   },
 };
 

@@ -1,7 +1,7 @@
 import type { SettingOf } from '../../shared/generation-settings.ts';
 import { type CatalogModel, findCatalogModel } from '../../shared/models/model-settings.ts';
 import { feedFrom } from '../../shared/models/node-feed.ts';
-import { checkOrder, formatValue, type Order } from '../../shared/models/orders.ts';
+import { checkOrder, formatValue, nameSetting, type Order } from '../../shared/models/orders.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 import type { NodeChoice } from '../../shared/workflow-node.ts';
 import { whyUnusable } from './model-trouble.ts';
@@ -44,19 +44,29 @@ function describeModel(
     .join(' ');
 }
 
-function describeSettings(order: Order, { settings = {}, unchosen = [] }: NodeChoice) {
+function describeSettings(order: Order, { settings = {}, unchosen = [] }: NodeChoice): string[] {
   const names = (Object.keys(settings) as SettingOf[]).filter((name) => !unchosen.includes(name));
-  return names
-    .flatMap((name) =>
-      checkOrder({
-        ...order,
-        settings: { ...order.settings, [name]: settings[name] ?? undefined },
-      }).filter(({ what, hasNoEffect }) => what === name && !hasNoEffect),
-    )
-    .map(({ what, instead, reason }) =>
-      instead === undefined ? reason : `${reason} It is ${formatValue(what, instead)} now.`,
-    );
+  const changes = names.flatMap((name) => {
+    const chosen = settings[name] ?? undefined;
+    return checkOrder({ ...order, settings: { ...order.settings, [name]: chosen } })
+      .filter(({ what, hasNoEffect }) => what === name && !hasNoEffect)
+      .map(({ instead, reason }) => ({ name, chosen, instead, reason }));
+  });
+  const replaced = changes.filter(({ instead }) => instead !== undefined);
+  const reasons = changes
+    .filter(({ instead }) => instead === undefined)
+    .map(({ reason }) => reason);
+  if (replaced.length === 0) return reasons;
+  const chosen = replaced.map((one) => `the ${nameSetting(one.name, one.chosen)}`);
+  const now = replaced.map((one) => formatValue(one.name, one.instead));
+  return [
+    `${findCatalogModel(order.modelId)?.name} doesn’t take ${list.format(chosen)} here.`,
+    `${now.length === 1 ? 'It is' : 'They are'} ${list.format(now)} now.`,
+    ...reasons,
+  ];
 }
+
+const list = new Intl.ListFormat('en');
 
 const describePayer = ({ provider }: CatalogModel) =>
   provider === MORLAVEX_PROVIDER_ID

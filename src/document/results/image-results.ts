@@ -1,5 +1,6 @@
 import { clampIndex } from '../../../shared/clamp.ts';
-import { allSettingsOf } from '../../../shared/generation-settings.ts';
+import { allSettingsOf, SETTING_NAMES } from '../../../shared/generation-settings.ts';
+import { asChosen } from '../../../shared/models/node-choice.ts';
 import type { CarouselSettings, NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { dedupeMediaUrls, mediaUrlKey } from './media-key.ts';
 
@@ -12,17 +13,31 @@ export const imageSettingsOf = (node: WorkflowNode): CarouselSettings => ({
 });
 
 /**
- * Restores the settings of a result for the next generation. An unsent prompt stays, since it isn't
- * stored with any result.
+ * Restores the words and the settings of a result for the next generation. What no result was made with
+ * stays: it could not be had again.
  */
 export function restoreResultSettings(
-  { prompt, carouselSettings = [] }: Pick<WorkflowNode, 'prompt' | 'carouselSettings'>,
+  node: WorkflowNode,
   index: number,
+  results: readonly CarouselSettings[] = node.carouselSettings ?? [],
 ): NodePatch {
-  const settings = carouselSettings[index];
-  const isUnsent =
-    prompt.trim() !== '' && !carouselSettings.some((made) => made?.prompt === prompt);
-  return settings ? { choice: undefined, ...settings, ...(isUnsent && { prompt }) } : {};
+  const result = results[index];
+  if (!result) return {};
+  const { prompt, ...settings } = result;
+  const isUnsent = node.prompt.trim() !== '' && !results.some((one) => one.prompt === node.prompt);
+  return {
+    ...(results.some((one) => isMadeWith(node, one)) && { choice: undefined, ...settings }),
+    ...(prompt !== undefined && { prompt: isUnsent ? node.prompt : prompt }),
+  };
+}
+
+/** Whether a result was made with the model and the settings that are chosen for the node now. */
+function isMadeWith(node: WorkflowNode, { prompt: _, ...settings }: CarouselSettings) {
+  const [chosen, made] = [node, { ...node, choice: undefined, ...settings }].map(asChosen);
+  const names = (['imageModel', 'videoModel', ...SETTING_NAMES] as const).filter(
+    (name) => !(node.choice?.unchosen as readonly string[] | undefined)?.includes(name),
+  );
+  return names.every((name) => (chosen?.[name] || undefined) === (made?.[name] || undefined));
 }
 
 export const resultUrlsOf = ({

@@ -51,10 +51,7 @@ export const showVideoResult = (urls: readonly string[], index: number): NodePat
 
 /** Shows another clip and restores its settings. Frames that are no longer connected are left out. */
 export function selectClip(node: WorkflowNode, index: number): NodePatch {
-  const settings = restoreResultSettings(
-    { prompt: node.prompt, carouselSettings: [...clipSettingsOf(node)] },
-    index,
-  );
+  const settings = restoreResultSettings(node, index, clipSettingsOf(node));
   const frameInputs = settings.frameInputs?.filter(({ nodeId }) => node.parentIds.includes(nodeId));
   return {
     ...settings,
