@@ -12,14 +12,13 @@ let trusted: Promise<void> | undefined;
  * company networks open secure connections with one of their own, which Node doesn't know.
  */
 export function trustSystemCertificates() {
-  trusted ??= readSystemCertificates().then(
-    (system) => {
+  trusted ??= readSystemCertificates()
+    .then((system) => {
       const known = tls.getCACertificates('default');
       const all = new Set([...known, ...system]);
       if (all.size > known.length) tls.setDefaultCACertificates([...all]);
-    },
-    (error) => console.warn('[Network] The certificates of the system:', messageOf(error)),
-  );
+    })
+    .catch((error) => console.warn('[Network] The certificates of the system:', messageOf(error)));
   return trusted;
 }
 

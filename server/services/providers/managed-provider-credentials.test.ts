@@ -206,12 +206,20 @@ test.each<{ name: string; answers: (ServiceAnswer | undefined)[]; outcome: objec
   },
   {
     name: 'is refused',
-    answers: [{ status: 401, body: 'no JSON' }],
+    answers: [{ status: 401, body: {} }],
     outcome: {
       code: 'REAUTHENTICATION_REQUIRED',
       statusCode: 401,
       message: 'Managed credential repair failed (401)',
     },
+  },
+  {
+    name: 'a proxy refuses',
+    answers: [
+      { status: 401, body: '<html>' },
+      { status: 403, body: '<html>' },
+    ],
+    outcome: { code: 'MANAGED_PROVIDER_UNAVAILABLE' },
   },
   {
     name: 'meets a busy service',

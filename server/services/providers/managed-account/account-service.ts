@@ -1,4 +1,6 @@
 import { Failure } from '../../../../shared/failure.ts';
+import { asObject } from '../../../../shared/fields.ts';
+import { isRefusedOnTheWay } from '../../../../shared/services/account-refusal.ts';
 import { buildAuthHeaders } from '../../../../shared/services/auth-headers.ts';
 
 /** The sign-in data for requests to the account service. */
@@ -12,7 +14,8 @@ export const reauthenticationRequired = (message: string, statusCode?: number) =
   new Failure(message, { code: 'REAUTHENTICATION_REQUIRED', ...(statusCode && { statusCode }) });
 
 /**
- * Sends a request to the account service. An answer that isn't a JSON object becomes an empty one.
+ * Sends a request to the account service. An answer that isn't a JSON object becomes an empty one. Throws when
+ * the request didn't get there.
  */
 export async function askAccountService(
   { idToken, timezone, backendBaseUrl }: Required<SignInContext>,
@@ -23,14 +26,17 @@ export async function askAccountService(
     ...request,
     headers: buildAuthHeaders(idToken, headers, timezone),
   });
-  return { response, body: objectOf(await response.text()) };
+  const body = objectOf(await response.text());
+  if (isRefusedOnTheWay(response.status, body)) {
+    throw new Error(`HTTP ${response.status} from somebody on the way`);
+  }
+  return { response, body: body ?? {} };
 }
 
-function objectOf(text: string): Record<string, unknown> {
+function objectOf(text: string) {
   try {
-    const value = JSON.parse(text);
-    return value && typeof value === 'object' ? value : {};
+    return asObject(JSON.parse(text));
   } catch {
-    return {};
+    return undefined;
   }
 }
