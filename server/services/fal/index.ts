@@ -81,6 +81,7 @@ export async function generateFalVideo(request: FalVideoRequest): Promise<FalRes
     firstFrame,
     lastFrame,
     sourceVideo,
+    sourceSeconds: request.sourceMeasures?.seconds,
     referenceImages: images,
     referenceVideos: videos,
     referenceAudios: audios,

@@ -363,6 +363,22 @@ const videoCases: Case<FalVideoInputs>[] = [
   ],
   [
     'fal-kling-3-motion-control',
+    { ...first, sourceVideo: 'clip', sourceSeconds: 12 },
+    'fal-ai/kling-video/v3/standard/motion-control',
+    {
+      image_url: 'first',
+      video_url: 'clip',
+      character_orientation: 'video',
+      keep_original_sound: true,
+    },
+  ],
+  [
+    'fal-kling-3-motion-control',
+    { ...first, sourceVideo: 'clip', sourceSeconds: 31 },
+    'Motion control takes clips of up to 30 seconds, and this one has 31. Trim it first.',
+  ],
+  [
+    'fal-kling-3-motion-control',
     first,
     'Fal Kling 3 motion control requires a character image and motion-reference video.',
   ],

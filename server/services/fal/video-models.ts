@@ -1,6 +1,7 @@
 import { clamp } from '../../../shared/clamp.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { exceedsReferenceLimits, findVideoModel } from '../../../shared/providers.ts';
+import { characterOrientationFor } from '../providers/character-orientation.ts';
 import { accepted, type FalModelCall, lower } from './model-call.ts';
 
 /**
@@ -17,6 +18,7 @@ export interface FalVideoInputs {
   referenceAudios: string[];
   /** The video to edit, to extend or to take the motion from. */
   sourceVideo?: string;
+  sourceSeconds?: number;
   aspectRatio?: string;
   resolution?: string;
   duration?: number | string;
@@ -420,7 +422,7 @@ const kling3Turbo: CallRule = (inputs, limits) => {
   return { endpoint: `${prefix}/image-to-video`, input: { ...settings, image_url: firstFrame } };
 };
 
-const kling3MotionControl: CallRule = ({ prompt, firstFrame, sourceVideo }) => {
+const kling3MotionControl: CallRule = ({ prompt, firstFrame, sourceVideo, sourceSeconds }) => {
   if (!firstFrame || !sourceVideo) {
     throw new Failure(
       'Fal Kling 3 motion control requires a character image and motion-reference video.',
@@ -432,7 +434,7 @@ const kling3MotionControl: CallRule = ({ prompt, firstFrame, sourceVideo }) => {
       prompt,
       image_url: firstFrame,
       video_url: sourceVideo,
-      character_orientation: 'image',
+      character_orientation: characterOrientationFor(sourceSeconds),
       keep_original_sound: true,
     },
   };

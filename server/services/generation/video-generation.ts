@@ -55,6 +55,9 @@ export const videoGeneration: GenerationKind<VideoGenerationRequest, VideoAdapte
   }),
 };
 
+/** The modes in which the service has to know how long and how large the source is. */
+const SOURCE_MODES = ['video-edit', 'extend', 'motion-control'];
+
 /** The shape, size and length to order. Those of an edit or an extension depend on its source. */
 async function chooseMeasures(
   { sent, modelId }: GenerationRun<VideoGenerationRequest>,
@@ -62,9 +65,11 @@ async function chooseMeasures(
 ) {
   const { aspectRatio, resolution, duration, videoMode } = sent;
   const asked = { aspectRatio, resolution, duration };
-  const changesClip = videoMode === 'video-edit' || videoMode === 'extend';
-  if (!address || !changesClip) return { ...asked, sourceMeasures: undefined };
+  if (!address || !SOURCE_MODES.includes(videoMode ?? '')) {
+    return { ...asked, sourceMeasures: undefined };
+  }
   const sourceMeasures = (await measureClip(address)) ?? sent.motionReferenceMeasures;
+  if (videoMode !== 'video-edit' && videoMode !== 'extend') return { ...asked, sourceMeasures };
   if (!sourceMeasures && !(await isFFmpegAvailable())) {
     throw new Failure(
       `The source video can't be measured, so nothing was ordered: FFmpeg is not installed. ${installAdvice('ffmpeg')}`,

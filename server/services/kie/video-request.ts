@@ -3,6 +3,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { type Fields, lookUp, textOf } from '../../../shared/fields.ts';
 import { findOptionIgnoringCase, nearestNumber } from '../../../shared/options.ts';
 import { findVideoModel } from '../../../shared/providers.ts';
+import { characterOrientationFor } from '../providers/character-orientation.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import type { Order, VideoAdapterRequest, VideoMode } from '../providers/provider-adapter.ts';
 import { sortReferences } from '../providers/references.ts';
@@ -310,7 +311,7 @@ const MODELS: Record<string, Write> = {
     },
   }),
 
-  'kie-kling-3.0-motion-control': ({ first, source, resolution }) => {
+  'kie-kling-3.0-motion-control': ({ first, source, sourceSeconds, resolution }) => {
     refuse(
       [!first, 'Kie Kling Motion Control requires a character image input'],
       [!source, 'Kie Kling Motion Control requires a motion reference video input'],
@@ -323,7 +324,7 @@ const MODELS: Record<string, Write> = {
         input_urls: [first],
         video_urls: [source],
         mode: resolution('720p'),
-        character_orientation: 'image',
+        character_orientation: characterOrientationFor(sourceSeconds),
         background_source: 'input_video',
       },
     };

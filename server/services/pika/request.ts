@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, lookUp } from '../../../shared/fields.ts';
+import { characterOrientationFor } from '../providers/character-orientation.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import { chooseOperation } from './choose-operation.ts';
 import { type PikaMedia, type PikaOrder, sortMedia } from './media.ts';
@@ -43,7 +44,9 @@ function valuesOf(id: string, order: PikaOrder, media: PikaMedia): Fields {
     ...(order.transparentBackground && { background: 'transparent', output_format: 'png' }),
     generate_audio: generateAudio,
     audio: soundOf(id, generateAudio),
-    character_orientation: 'image',
+    character_orientation: id.endsWith('-motion-control')
+      ? characterOrientationFor(order.sourceMeasures?.seconds)
+      : undefined,
     image_url: first,
     first_frame_image: first,
     first_frame_url: first,

@@ -55,7 +55,7 @@ export interface VideoAdapterRequest extends AdapterRequest {
    * A video that the provider has kept itself is given by its library address.
    */
   motionReferenceUrl?: string;
-  /** Its length and size; undefined where they can't be read. Only for edits and extensions. */
+  /** Its length and size; undefined where they can't be read. */
   sourceMeasures?: ClipMeasures;
   /** The provider's details of that video's own generation. */
   sourceVideoProviderGeneration?: Partial<ProviderGeneration>;
