@@ -77,6 +77,7 @@ test.runIf(process.platform === 'linux')(
       const before = await ask();
       routeAllRequests();
       console.log(before, await ask());
+      process.exit();
     `;
     const { stdout } = await promisify(execFile)(
       process.execPath,
