@@ -156,7 +156,7 @@ async function playOnce(random: Random) {
       const { runs } = world.backend();
       const [newest, ...others] = runs.listRuns({ workflowId: window.workflowId() }).reverse();
       const run = pick([newest, newest, ...others]);
-      if (run) void window.assistant.openSavedConversation(run.runId);
+      if (run) void window.assistant.openSavedConversation(run);
     },
     async openProject() {
       // What was asked can still be answered when the project is open again.
@@ -213,9 +213,9 @@ async function playOnce(random: Random) {
   for (const id of PROJECTS) {
     await window.openProject(id);
     const { runs } = world.backend();
-    for (const { runId } of runs.activeRuns().filter(({ workflowId }) => workflowId === id)) {
-      const run = () => runs.getRun(runId)!;
-      await window.assistant.openSavedConversation(runId);
+    for (const active of runs.activeRuns().filter(({ workflowId }) => workflowId === id)) {
+      const run = () => runs.getRun(active.runId)!;
+      await window.assistant.openSavedConversation(active);
       for (let turns = 0; !isFinishedRunStatus(run().status); turns += 1) {
         if (turns > 600)
           throw new Error(

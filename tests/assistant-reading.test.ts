@@ -211,3 +211,25 @@ test('a chosen model goes along when its sentence is cut and pasted', async () =
   await chip.waitFor();
   expect(await field.innerText()).toBe(sentence);
 });
+
+test('whoever writes before a conversation is there goes on in it, and sees that it is loading', async () => {
+  const { window } = running.application;
+  const { promise: isLoaded, resolve: load } = Promise.withResolvers<void>();
+  const address = '**/new-agent/runs?*conversationId*';
+  await find('new-agent-send-button').waitFor();
+  await find('new-agent-new-conversation-button').click();
+  await find('new-agent-history-button').click();
+  await window.route(address, async (route) => {
+    await isLoaded;
+    await route.continue();
+  });
+  await find('new-agent-history-entry').first().click();
+  await find('new-agent-panel').getByRole('status').getByText('Loading history...').waitFor();
+  await find('new-agent-prompt-input').fill('sandbox:recall');
+  await find('new-agent-prompt-input').press('Enter');
+  load();
+  await log()
+    .getByText(/You began with: (?!sandbox:recall)/)
+    .waitFor();
+  await window.unroute(address);
+});

@@ -142,6 +142,26 @@ export function readStart(path: string, length: number) {
   }
 }
 
+const PIECE_BYTES = 32 * 1024;
+
+/** Reads a file only up to this text. Undefined when the file doesn't contain it. */
+export function readUpTo(path: string, mark: string) {
+  const file = openSync(path, 'r');
+  try {
+    const piece = Buffer.alloc(PIECE_BYTES);
+    let bytes = Buffer.alloc(0);
+    for (;;) {
+      const length = readSync(file, piece);
+      if (length === 0) return undefined;
+      bytes = Buffer.concat([bytes, piece.subarray(0, length)]);
+      const end = bytes.indexOf(mark);
+      if (end >= 0) return bytes.toString('utf8', 0, end);
+    }
+  } finally {
+    closeSync(file);
+  }
+}
+
 /** Copies a damaged file, so that the original can be overwritten. */
 export function keepDamagedCopy(path: string) {
   const copy = `${path}.corrupt-${fileStamp()}`;

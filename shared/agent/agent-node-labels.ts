@@ -7,7 +7,9 @@ import { createNodeDisplayTitle, looksLikeNodeId } from '../node-title.ts';
  */
 export type AgentToolNodeLabels = ReadonlyMap<string, AgentToolNodeLabel>;
 
-interface AgentToolNodeLabel {
+type ChangingLabels = Pick<Map<string, AgentToolNodeLabel>, 'get' | 'set'>;
+
+export interface AgentToolNodeLabel {
   label: string;
   type?: string;
   modelLabel?: string;
@@ -90,6 +92,15 @@ export function buildAgentToolNodeLabels(canvasContext: unknown): AgentToolNodeL
   return labels;
 }
 
+const labelsOnCanvas = new WeakMap<Fields, string>();
+
+/** The label of a node of the canvas, of which few change between two descriptions. */
+function labelOnCanvas(node: Fields) {
+  const label = labelsOnCanvas.get(node) ?? shownNodeLabel(node);
+  labelsOnCanvas.set(node, label);
+  return label;
+}
+
 function labelNodes(canvasContext: Fields) {
   const models = modelNames(canvasContext);
   const labels = new Map<string, AgentToolNodeLabel>();
@@ -97,7 +108,7 @@ function labelNodes(canvasContext: Fields) {
     const nodeId = filledTextOf(node.id);
     if (!nodeId) continue;
     labels.set(nodeId, {
-      label: shownNodeLabel(node),
+      label: labelOnCanvas(node),
       type: filledTextOf(node.type) ?? 'Node',
       modelLabel: models.get(modelOf(node)),
       nodeId,
@@ -124,7 +135,7 @@ export function extendAgentToolNodeLabels(
 
 /** Adds the nodes that a tool call created or changed to the labels. */
 export function noteToolCallLabels(
-  labels: Map<string, AgentToolNodeLabel>,
+  labels: ChangingLabels,
   toolCall: { toolName: string; input: unknown },
   result?: unknown,
   canvasContext?: unknown,
@@ -201,7 +212,7 @@ function namesIn({ input }: { input: unknown }, result: unknown) {
 
 /** Updates the label of one node with the changed fields. */
 export function writeAgentToolNodeLabel(
-  labels: Map<string, AgentToolNodeLabel>,
+  labels: ChangingLabels,
   key: string,
   change: Fields,
   models: ReadonlyMap<string, string>,

@@ -96,16 +96,33 @@ const SHOWN_FIELDS: readonly (keyof WorkflowNode)[] = [
   ...(['activeStyleId', 'generationInputs', 'providerGeneration', 'promptChips'] as const),
 ];
 
-/** Describes a node in full, but without secrets and media addresses. */
+const described = new WeakMap<WorkflowNode, AgentCanvasNode>();
+
+/**
+ * Describes a node in full, but without secrets and media addresses. On a large canvas, few nodes change
+ * between two descriptions.
+ */
 function describeNode(node: WorkflowNode): AgentCanvasNode {
+  const known = described.get(node) ?? describeAnew(node);
+  described.set(node, known);
+  return known;
+}
+
+function describeAnew(node: WorkflowNode): AgentCanvasNode {
   const told: Partial<WorkflowNode> = {
     ...node,
     errorMessage: tellFailure(node),
     generationInputs: node.generationInputs?.map(({ sourceUrl: _, ...input }) => input),
   };
-  const shown = Object.fromEntries(SHOWN_FIELDS.map((field) => [field, told[field]]));
-  return JSON.parse(JSON.stringify(shown, withoutDataUrls));
+  const shown = SHOWN_FIELDS.map((field) => [field, copyToTell(told[field])] as const);
+  return withoutUndefined(Object.fromEntries(shown)) as AgentCanvasNode;
 }
+
+/** Most fields are plain values, which need no copy. */
+const copyToTell = (value: unknown) =>
+  typeof value === 'object' && value
+    ? JSON.parse(JSON.stringify(value, withoutDataUrls))
+    : withoutDataUrls('', value);
 
 const withoutDataUrls = (_field: string, value: unknown) =>
   typeof value === 'string' && /^data:[^,]{0,200},/i.test(value) ? undefined : value;

@@ -6,7 +6,7 @@ import {
   isActiveRunStatus,
 } from '../../../shared/agent/run.ts';
 import { textOf } from '../../../shared/fields.ts';
-import type { AgentRunRecord, RunHead } from './run-record.ts';
+import type { AgentRunRecord, RunHead, ShownRun } from './run-record.ts';
 
 /** The title and the first message of a run's conversation. */
 export interface RunLabels {
@@ -42,19 +42,22 @@ export function serializeRunSummary(
   };
 }
 
-export const serializeRun = (run: AgentRunRecord, labels?: RunLabels): AgentRun => ({
+export const serializeRun = (run: ShownRun, labels?: RunLabels): AgentRun => ({
   ...serializeRunSummary(run, labels),
   events: compactEvents(run),
   transcript: run.transcript,
   conversationHistory: run.conversationHistory,
-  toolPermissionMode: run.modelOptions.toolPermissionMode,
+  toolPermissionMode: run.modelOptions?.toolPermissionMode,
 });
 
 /**
  * The events that are sent to the window: all events of an active run, but only those of a finished
  * one that its transcript doesn't contain.
  */
-export function compactEvents({ status, events }: AgentRunRecord): AgentRunEvent[] {
+export function compactEvents({
+  status,
+  events,
+}: Pick<AgentRunRecord, 'status' | 'events'>): AgentRunEvent[] {
   if (isActiveRunStatus(status)) return events;
   const told = events.filter(({ type }) => type !== 'assistant_delta');
   const thought: string[] = [];

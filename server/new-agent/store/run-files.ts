@@ -2,12 +2,11 @@ import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'no
 import { join } from 'node:path';
 import { type AgentRunEvent, isFinishedRunStatus } from '../../../shared/agent/run.ts';
 import { messageOf } from '../../../shared/failure.ts';
-import { readJson, readStart, unlessMissing, writeJson } from '../../utils/files.ts';
+import { readJson, readUpTo, unlessMissing, writeJson } from '../../utils/files.ts';
 import { readRunHead, readRunRecord, toRunFile } from './run-file-form.ts';
-import type { AgentRunRecord, RunHead } from './run-record.ts';
+import type { AgentRunRecord, RunHead, ShownRun } from './run-record.ts';
 
 const SUFFIX = '.json';
-const HEAD_BYTES = 16 * 1024;
 
 export type RunFiles = ReturnType<typeof createRunFiles>;
 
@@ -42,15 +41,10 @@ export function createRunFiles(folder: string) {
     return [...events.values()];
   }
 
-  /**
-   * Reads only the beginning of a run's file, which contains all that lists show. There may be many
-   * runs after some years.
-   */
-  function readHead(runId: string) {
-    const start = readStart(fileOf(runId), HEAD_BYTES);
-    const end = start.indexOf(',\n  "events": ');
-    const head = end < 0 ? readJson(fileOf(runId)) : JSON.parse(`${start.slice(0, end)}}`);
-    return readRunHead(head, runId);
+  /** Reads a run's file only up to this field. The last ones describe the whole canvas. */
+  function readBefore(runId: string, field: string) {
+    const start = readUpTo(fileOf(runId), `,\n  "${field}": `);
+    return start === undefined ? readJson(fileOf(runId)) : JSON.parse(`${start}}`);
   }
 
   return {
@@ -75,6 +69,10 @@ export function createRunFiles(folder: string) {
 
     read: (runId: string) => unlessDamaged(() => readWhole(runId)),
 
+    /** Reads what the window shows of a finished run, without what was needed to continue it. */
+    readShown: (runId: string): ShownRun | undefined =>
+      unlessDamaged(() => readRunRecord(readBefore(runId, 'effectiveMessage'), runId)),
+
     /** Finished runs with only the data for lists, active ones completely. */
     loadPersistedRuns(): (RunHead | AgentRunRecord)[] {
       const names = unlessDamaged(() => {
@@ -83,7 +81,7 @@ export function createRunFiles(folder: string) {
       });
       return (names ?? []).flatMap((name) => {
         const runId = name.slice(0, -SUFFIX.length);
-        const head = unlessDamaged(() => readHead(runId));
+        const head = unlessDamaged(() => readRunHead(readBefore(runId, 'events'), runId));
         if (!head || isFinishedRunStatus(head.status)) return head ?? [];
         return unlessDamaged(() => readWhole(runId)) ?? [];
       });

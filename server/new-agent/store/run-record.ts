@@ -44,6 +44,11 @@ export interface AgentRunRecord extends RunHead {
   userMessageOrder?: number;
 }
 
+/** What the window shows of a run. */
+export type ShownRun = RunHead &
+  Pick<AgentRunRecord, 'conversationHistory' | 'events' | 'transcript'> &
+  Partial<Pick<AgentRunRecord, 'modelOptions' | 'pendingToolCalls'>>;
+
 export interface RunModelOptions extends AgentModelOptions {
   /** The user's sign-in token. It is kept in memory only and never written to a file. */
   idToken?: string;

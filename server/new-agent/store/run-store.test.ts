@@ -105,6 +105,20 @@ test('a finished run leaves the memory, and is found again when somebody asks fo
   expect(store.getRun(runId)?.title).toBe('Rain');
 });
 
+test('a conversation is read without the canvases of its turns, which are a thousand times as large', () => {
+  const { folder, store } = openStore();
+  const run = beginAnswer(store);
+  store.updateRunStatus(run, 'completed');
+  store.close();
+  const shown = store.listRuns({ conversationId: 'chat', full: true });
+  const file = join(folder, `${run.runId}.json`);
+  // What comes after the shown part can't be read any more.
+  const text = readFileSync(file, 'utf8');
+  writeFileSync(file, text.slice(0, text.indexOf('"canvasContext"')));
+  expect(shown).toMatchObject([{ events: [{}, {}], transcript: [{}] }]);
+  expect(reopen(folder).listRuns({ conversationId: 'chat', full: true })).toEqual(shown);
+});
+
 test('no file holds a secret, and a damaged or foreign file hides no other run', () => {
   const { folder, store } = openStore();
   const modelOptions = { idToken: 'hidden', nested: { OPENAI_API_KEY: 'hidden', tokencount: 3 } };

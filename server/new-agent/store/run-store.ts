@@ -126,8 +126,8 @@ export function createRunStore({ folder, bus }: { folder: string; bus: AgentEven
     return listed.flatMap((run) => {
       const ownLabels = labels.get(conversationOf(run));
       if (!full) return serializeRunSummary(run, ownLabels);
-      const whole = wholeOf(run);
-      return whole ? serializeRun(whole, ownLabels) : [];
+      const shown = isWhole(run) ? run : files.readShown(run.runId);
+      return shown ? serializeRun(shown, ownLabels) : [];
     });
   }
 

@@ -8,7 +8,7 @@ interface KnownNode {
   beginning?: string;
   /** Whether it has been told the rest since. */
   isRestTold?: boolean;
-  /** The files of its results, of which the person may show another one. */
+  /** The addresses of its results, of which the person may show another one. */
   results: readonly string[];
   /** The agent has queued the node itself, so it expects a new result. */
   isQueued: boolean;
@@ -35,7 +35,7 @@ export function createKnownNodes(canvas: Canvas) {
 
   function resultsOf(nodeId: string) {
     const node = canvas.getNode(nodeId);
-    return node ? resultUrlsOf(node).map(mediaUrlKey) : [];
+    return node ? resultUrlsOf(node) : [];
   }
 
   function noteResults(nodeIds: readonly string[], more: Partial<KnownNode>) {
@@ -49,7 +49,8 @@ export function createKnownNodes(canvas: Canvas) {
   function hasNewerResult(nodeId: string, answerId: string) {
     const known = current().get(nodeId);
     if (!known || known.isQueued || canvas.getNode(nodeId)?.status !== 'success') return false;
-    const isNews = resultsOf(nodeId).some((file) => !known.results.includes(file));
+    const files = known.results.map(mediaUrlKey);
+    const isNews = resultsOf(nodeId).some((address) => !files.includes(mediaUrlKey(address)));
     return isNews || known.resultToldTo === answerId;
   }
 

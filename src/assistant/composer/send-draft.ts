@@ -6,6 +6,7 @@ import { clearDraft, EMPTY_DRAFT, isDraft, useDraft } from './draft.ts';
 /** Sends the message in the composer, together with the files that are still being attached. */
 export async function sendDraft() {
   if (!(await areFilesThere())) return;
+  await assistant.untilOpened();
   // A message can't be sent while the assistant is working.
   if (assistant.store.getState().isRunning) return;
   const draft = useDraft.getState();

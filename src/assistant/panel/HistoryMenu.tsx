@@ -48,7 +48,7 @@ function HistoryList({ close }: { close(): void }) {
   /** Shows which conversation is loading, since a long one takes a moment. */
   async function open(entry: AgentRunSummary) {
     setOpening(entry);
-    await assistant.openSavedConversation(entry.runId);
+    await assistant.openSavedConversation(entry);
     close();
   }
 

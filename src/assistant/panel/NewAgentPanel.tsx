@@ -10,6 +10,7 @@ import { holdKeys } from '../../ui/hold-keys.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { closeChat, openChat, useOpenView } from '../../ui/open-view.ts';
 import { playClickSound } from '../../ui/sounds/use-sounds.ts';
+import { Spinner } from '../../ui/spinner.tsx';
 import { useLingering } from '../../ui/use-lingering.ts';
 import { assistant } from '../assistant.ts';
 import { Conversation } from '../chat/Conversation.tsx';
@@ -144,6 +145,15 @@ const CouldNotShow = () => (
 
 function ConversationPlaceholder() {
   const asksFirst = useConversation((state) => state.toolPermissionMode === 'request');
+  const isOpening = useConversation((state) => state.isOpening);
+  if (isOpening) {
+    return (
+      <p role="status" className={styles.opening}>
+        <Spinner size={20} />
+        Loading history...
+      </p>
+    );
+  }
   return (
     <div className={styles.placeholder}>
       <span className={styles.mark}>

@@ -11,6 +11,8 @@ import {
   settledToolCallsOfRun,
 } from './saved-conversations.ts';
 
+type ListedRun = Pick<AgentRunSummary, 'runId' | 'workflowId' | 'conversationId'>;
+
 const PAUSES_BEFORE_LISTING_MS = [0, 1000, 3000, 10_000];
 
 /** Lists, opens and deletes the saved conversations of the open project. */
@@ -29,15 +31,27 @@ export function createHistory(canvasAccess: CanvasAccess, conversation: OpenConv
     }
   }
 
-  async function openSavedConversation(runId: string) {
+  let opening: Promise<void> = Promise.resolve();
+
+  /** Shows that a conversation is on its way. */
+  async function showOpening(work: Promise<void>) {
+    opening = work;
+    setState({ isOpening: true });
+    await work;
+    if (opening === work) setState({ isOpening: false });
+  }
+
+  async function open(newest: ListedRun) {
+    const { runId, workflowId } = newest;
     const isAwaited = steps.begin();
     try {
       await conversation.stoppedRuns.settle(runId);
-      const run = await routes.getRun(runId);
-      const others = await routes.listTurns(run.workflowId, conversationOf(run)).catch(() => []);
-      // This run was loaded after the others, so it is the most recent state.
-      const turns = [...others.filter((other) => other.runId !== runId), run];
-      const context = await conversation.describeCanvas();
+      const [listed, context] = await Promise.all([
+        routes.listTurns(workflowId, conversationOf(newest)).catch(() => []),
+        conversation.describeCanvas(),
+      ]);
+      const run = listed.find((turn) => turn.runId === runId) ?? (await routes.getRun(runId));
+      const turns = [...listed.filter((turn) => turn !== run), run];
       const target = canvasAccess.openProject();
       if (!isAwaited() || target?.workflowId !== run.workflowId) return;
       const saved = readConversation(turns, run, { context, target });
@@ -50,6 +64,15 @@ export function createHistory(canvasAccess: CanvasAccess, conversation: OpenConv
       if (isAwaited())
         setState({ error: messageOf(failure) || 'Failed to open saved conversation' });
     }
+  }
+
+  /** Opens the conversation of a run that was listed. */
+  const openSavedConversation = (newest: ListedRun) => showOpening(open(newest));
+
+  async function openNewest() {
+    const isAwaited = steps.watch();
+    const [newest] = await loadConversationHistory();
+    if (newest && isAwaited()) await open(newest);
   }
 
   /** At the start of the application, the window may be there before the backend is. */
@@ -69,10 +92,12 @@ export function createHistory(canvasAccess: CanvasAccess, conversation: OpenConv
 
     /** Opens the newest conversation of the project, unless one is open already. */
     async openNewestConversation() {
-      if (!conversation.isUntouched()) return;
-      const isAwaited = steps.watch();
-      const [newest] = await loadConversationHistory();
-      if (newest && isAwaited()) await openSavedConversation(newest.runId);
+      if (conversation.isUntouched()) await showOpening(openNewest());
+    },
+
+    /** Waits for the conversation that is on its way, which the next message belongs to. */
+    async untilOpened() {
+      if (getState().isOpening) await opening;
     },
 
     /**
@@ -85,7 +110,7 @@ export function createHistory(canvasAccess: CanvasAccess, conversation: OpenConv
       const isAwaited = steps.watch();
       const [newest] = listConversations(await listPatiently(workflowId, isAwaited));
       if (!newest || !isActiveRunStatus(newest.status) || !isAwaited()) return;
-      await openSavedConversation(newest.runId);
+      await openSavedConversation(newest);
     },
 
     async deleteConversation(entry: AgentRunSummary) {

@@ -77,7 +77,7 @@ test('what is said after a step stands below it, also when the conversation is o
   const transcript = [{ role: 'user', content: 'A boat', timestamp: '' }];
   const more = { status: 'running', pendingToolCallIds: [], events, transcript };
   opened.runs.set('run-1', { ...savedRun(), ...more } as AgentRun);
-  await opened.assistant.openSavedConversation('run-1');
+  await opened.assistant.openSavedConversation(savedRun());
   expect(shown()).toEqual(inOrder);
 });
 
@@ -153,7 +153,7 @@ test('"Not now" arrives, however long the backend is away', async () => {
   opened.assistant.close();
   opened = openAssistant({ storage });
   opened.runs.set('run-1', savedRun('queueNodes'));
-  await opened.assistant.openSavedConversation('run-1');
+  await opened.assistant.openSavedConversation(savedRun());
   await settle();
   expect(opened.executed).toEqual([]);
   expect(opened.posted('/tool-results')[0]?.body).toMatchObject({
@@ -319,7 +319,7 @@ test('a change that could not be saved is saved and told later, not made again',
   expect(state().error).toBe('The canvas changed, but it could not be saved. Try again.');
 
   opened.runs.set('run-1', savedRun());
-  await opened.assistant.openSavedConversation('run-1');
+  await opened.assistant.openSavedConversation(savedRun());
   await settle();
   expect(opened.executed).toEqual(['c1']);
   expect(opened.posted('/tool-results')).toHaveLength(1);
@@ -338,7 +338,7 @@ test('the next window answers what this one has done and saved, and does it no s
 
   opened = openAssistant({ storage });
   opened.runs.set('run-1', savedRun());
-  await opened.assistant.openSavedConversation('run-1');
+  await opened.assistant.openSavedConversation(savedRun());
   await settle();
   expect(opened.executed).toEqual([]);
   const { result } = opened.posted('/tool-results')[0]!.body;
@@ -352,7 +352,7 @@ test('a conversation that is opened while its run hears of a change does not mak
   opened.canvasAccess.saveChange.mockReturnValueOnce(saved);
   opened.tell(toolCall('c1', 'createNodes'));
   await settle();
-  await opened.assistant.openSavedConversation('run-1');
+  await opened.assistant.openSavedConversation(savedRun());
   resolve();
   await settle();
   expect(opened.executed).toEqual(['c1']);
@@ -375,7 +375,7 @@ test('an answer that could not be given is given as soon as that is possible', a
 
 test('a conversation that was opened too late is not shown', async () => {
   opened.runs.set('run-1', savedRun());
-  const opening = opened.assistant.openSavedConversation('run-1');
+  const opening = opened.assistant.openSavedConversation(savedRun());
   opened.assistant.startNewConversation();
   await opening;
   expect(state().messages).toEqual([]);
@@ -384,9 +384,23 @@ test('a conversation that was opened too late is not shown', async () => {
   expect(state().messages).toEqual([]);
 });
 
+test('what is said after a conversation was chosen belongs to it, however long it takes to open', async () => {
+  const old: AgentRun = { ...savedRun(), runId: 'old', status: 'completed' };
+  opened.runs.set('old', old);
+  const opening = opened.assistant.openSavedConversation(old);
+  expect(state().isOpening).toBe(true);
+  await opened.assistant.untilOpened();
+  await say('A boat');
+  await opening;
+  expect(state().isOpening).toBe(false);
+  expect(state().messages.map(({ text }) => text)).toEqual(['A film', '', 'A boat']);
+  expect(opened.posted('/runs')[0]?.body).toMatchObject({ chatId: 'chat' });
+});
+
 test('what is said while an older conversation opens is not replaced by it', async () => {
-  opened.runs.set('old', { ...savedRun(), runId: 'old', status: 'completed' });
-  const opening = opened.assistant.openSavedConversation('old');
+  const old: AgentRun = { ...savedRun(), runId: 'old', status: 'completed' };
+  opened.runs.set('old', old);
+  const opening = opened.assistant.openSavedConversation(old);
   await say('A boat');
   await opening;
   expect(state().messages.map(({ text }) => text)).toEqual(['A boat']);
@@ -446,7 +460,7 @@ test('a failed message is sent again, but not what the assistant has already mad
 test('a run that waits for its pictures is taken up again by its account', async () => {
   await say('A film');
   opened.runs.set('run-1', { ...savedRun(), status: 'waiting_for_generation' });
-  await opened.assistant.openSavedConversation('run-1');
+  await opened.assistant.openSavedConversation(savedRun());
   await settle();
   expect(opened.posted('/run-1/resume')[0]?.body).toMatchObject({ idToken: 'token' });
 });
@@ -457,13 +471,13 @@ test('a run that waits for its pictures is resumed as soon as the account can be
     .mockResolvedValueOnce(null as never);
   opened.refusals.push({ path: /resume$/, status: 503 });
   opened.runs.set('run-1', { ...savedRun(), status: 'waiting_for_generation' });
-  await opened.assistant.openSavedConversation('run-1');
+  await opened.assistant.openSavedConversation(savedRun());
   await vi.advanceTimersByTimeAsync(60_000);
   expect(getIdToken).toHaveBeenCalledTimes(3);
   expect(opened.posted('/run-1/resume')).toHaveLength(2);
 
   opened.refusals.push({ path: /resume$/, status: 503 });
-  await opened.assistant.openSavedConversation('run-1');
+  await opened.assistant.openSavedConversation(savedRun());
   await settle();
   opened.assistant.startNewConversation();
   await vi.advanceTimersByTimeAsync(60_000);

@@ -15,8 +15,10 @@ const LONGEST_LIST = 20;
 
 const timeOf = ({ updatedAt, createdAt }: AgentRunSummary) =>
   Date.parse(updatedAt || createdAt) || 0;
-export const conversationOf = ({ conversationId, runId }: AgentRunSummary) =>
-  conversationId || runId;
+export const conversationOf = ({
+  conversationId,
+  runId,
+}: Pick<AgentRunSummary, 'conversationId' | 'runId'>) => conversationId || runId;
 
 /** The conversations with the newest first. Each one is represented by its newest run. */
 export function listConversations(runs: readonly AgentRunSummary[]) {

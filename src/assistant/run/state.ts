@@ -35,6 +35,8 @@ export interface AssistantState extends AssistantSettings {
   /** The error with which the last message of the person has failed. */
   turnError: string | undefined;
   isRunning: boolean;
+  /** Whether a saved conversation is on its way. */
+  isOpening: boolean;
   run: FollowedRun | undefined;
   /** The run that the person has stopped last. Its generations may still go on. */
   stoppedRunId: string | undefined;
@@ -64,6 +66,7 @@ export const emptyConversation = () => ({
   error: undefined,
   turnError: undefined,
   isRunning: false,
+  isOpening: false,
   run: undefined,
   stoppedRunId: undefined,
   nextOrder: 0,

@@ -1,4 +1,5 @@
 import {
+  type AgentToolNodeLabel,
   type AgentToolNodeLabels,
   noteToolCallLabels,
   pickToolCallLabels,
@@ -37,7 +38,12 @@ export function replayRunEvents(
 ): RunTrace {
   const pending = new Set(pendingToolCallIds);
   const hidden = new Set<string>();
-  const labels = new Map(knownLabels);
+  const changed = new Map<string, AgentToolNodeLabel>();
+  // A copy of all labels of a large canvas would take long in a long conversation.
+  const labels = {
+    get: (key: string) => changed.get(key) ?? knownLabels.get(key),
+    set: (key: string, label: AgentToolNodeLabel) => changed.set(key, label),
+  };
   let tasks: readonly ProgressTask[] = [];
   let toolCards: readonly ToolCard[] = [];
 

@@ -124,7 +124,7 @@ export function applyToolResultToCards(
   cards: Cards,
   { result, ...event }: ToolResultEvent,
   order: number,
-  labels: AgentToolNodeLabels,
+  labels: Pick<AgentToolNodeLabels, 'get'>,
 ): Cards {
   const toolCallId = event.toolCallId || result?.toolCallId;
   if (!toolCallId) return cards;
