@@ -263,8 +263,9 @@ function countDone(
       return listOf(input.updates).filter((update, place) => {
         const { target, patch } = fieldsOf(update);
         const { prompt, title } = fieldsOf(patch);
-        const id = String(fieldsOf(target).nodeId ?? '');
-        const meant = [...made, find(after, id)].filter((node) => node !== undefined);
+        const then = find(before, String(fieldsOf(target).nodeId ?? ''));
+        // New words for a finished clip go into a copy, which has its title.
+        const meant = after.filter((node) => node.id === then?.id || node.title === then?.title);
         return meant.some(
           (node) =>
             (!details[place]?.includes('prompt') || node.prompt === prompt) &&

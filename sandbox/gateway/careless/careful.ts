@@ -84,7 +84,11 @@ export const callOf = ({ id, name, input }: Step, { answers }: Turn) => ({
 /** The steps that can be taken now. */
 export function findNextSteps({ plan, calls, answers }: Turn, pace: Pace): readonly Step[] {
   const triesOf = ({ id }: Step) => calls.filter((call) => isOf(call, id)).length;
-  const open = plan.steps.filter((step) => !isDone(answers[step.id]) && triesOf(step) < MOST_TRIES);
+  const latestOf = (id: string) => calls.findLastIndex((call) => isOf(call, id));
+  /** An order that came before a change has to be repeated, since it lacks that. */
+  const isOpen = ({ id, after }: Step) =>
+    !isDone(answers[id]) || after.some((other) => latestOf(other) > latestOf(id));
+  const open = plan.steps.filter((step) => isOpen(step) && triesOf(step) < MOST_TRIES);
   const ready: Step[] = [];
   for (const step of open) {
     const isReady = step.after.every(
