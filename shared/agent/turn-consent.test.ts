@@ -33,6 +33,8 @@ test('the cards that a message names are known, together with the selected ones'
     readTurnConsent(message, { nodes, selectedNodeIds: ['owl'] }).namedNodeIds;
   expect(named('Remove "empty pool"')).toEqual(['pool', 'owl']);
   expect(named('Remove the duplicates')).toEqual([]);
+  expect(named('Delete "Empty pool". Make a clip from "Owl".')).toEqual(['pool']);
+  expect(named('Delete it. Make a clip from "Empty pool".')).toEqual(['pool', 'owl']);
 });
 
 const omni = { id: 'morlavex-gemini-omni', name: 'Video Omni', aliases: ['morlavex-video-omni'] };

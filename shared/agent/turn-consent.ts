@@ -11,7 +11,10 @@ export interface TurnConsent {
   /** Whether finished pictures and clips may be generated anew as they are. */
   wantsAnother: boolean;
   wantsDeletion: boolean;
-  /** The ids of the nodes that it names by their titles, and of the selected ones. Empty when it names none. */
+  /**
+   * The ids of the nodes that it names by their titles, and of the selected ones. Where it asks to delete
+   * some and to use others, only the first. Empty when it names none.
+   */
   namedNodeIds: readonly string[];
 }
 
@@ -45,17 +48,36 @@ export function readTurnConsent(
   { nodes = [], selectedNodeIds = [] }: ShownCanvas = {},
 ): TurnConsent {
   const words = spokenWords(message);
-  const text = message.toLowerCase();
-  const named = nodes.filter(({ title = '' }) => {
-    return title.trim().length >= SHORTEST_TITLE && text.includes(title.trim().toLowerCase());
-  });
   const isBareOrder = BARE_ORDER.test(words) && !SEVERAL_DEEDS.test(words);
   return {
     execution: parseExecutionIntent(message),
     wantsAnother: isBareOrder || AGAIN.some((pattern) => pattern.test(words)),
-    wantsDeletion: DELETION.some((pattern) => pattern.test(words)),
-    namedNodeIds: named.length > 0 ? [...named.map(({ id }) => id), ...selectedNodeIds] : [],
+    wantsDeletion: wantsDeletion(words),
+    namedNodeIds: findNamedNodeIds(message, nodes, selectedNodeIds),
   };
+}
+
+const wantsDeletion = (words: string) => DELETION.some((pattern) => pattern.test(words));
+
+function findNamedNodeIds(
+  message: string,
+  nodes: NonNullable<ShownCanvas['nodes']>,
+  selectedIds: readonly string[],
+) {
+  const namedIn = (sentences: readonly string[]) => {
+    const text = sentences.join('\n').toLowerCase();
+    return nodes
+      .filter(({ title = '' }) => {
+        const name = title.trim().toLowerCase();
+        return name.length >= SHORTEST_TITLE && text.includes(name);
+      })
+      .map(({ id }) => id);
+  };
+  const sentences = message.split(/[.;!?\n]+(?=\s|$)/);
+  const toDelete = namedIn(sentences.filter((sentence) => wantsDeletion(spokenWords(sentence))));
+  const named = namedIn(sentences);
+  if (toDelete.length === 0) return named.length > 0 ? [...named, ...selectedIds] : [];
+  return [...toDelete, ...selectedIds.filter((id) => !named.includes(id))];
 }
 
 interface NamedModel {

@@ -69,6 +69,24 @@ test('a clip waits for the change of its text that failed', async () => {
   expect(clip.error).toContain('The latest change of its input script has failed');
 });
 
+test('a name from an earlier message orders and deletes nothing, since it may be given anew', async () => {
+  const { tools, here, node, provider } = await openWithAgent([]);
+  const call = (toolName: string, input: object, runId: string) =>
+    tools.executeToolCall({ toolCallId: toolName, toolName, input }, { ...here(), runId });
+  const { createdNodeIds = {} } = await call('createNodes', { nodes: [owl] }, 'first');
+  const named = { targets: [{ clientRef: 'owl' }], mode: 'targets_only' };
+  for (const toolName of ['queueNodes', 'deleteNodes']) {
+    const { ok, error } = await call(toolName, named, 'second');
+    expect([ok, error]).toEqual([
+      false,
+      expect.stringContaining(`use its id: ${createdNodeIds.owl}`),
+    ]);
+  }
+  expect(node(createdNodeIds.owl!)).toBeDefined();
+  expect(provider.jobs.size).toBe(0);
+  expect(await call('queueNodes', named, 'first')).toMatchObject({ ok: true });
+});
+
 test('a call that the backend has refused counts as a failed change', async () => {
   const { answer, tools } = await openWithAnswers(pictures('a'));
   const broken = { toolName: 'updateNodes', input: update('a', { prompt: 5 }), step: 1 };

@@ -179,7 +179,8 @@ export const CHECKS = {
         return [];
       if (!done) return [];
       const { description, details } = presentAgentTool({ ...card, labels: card.nodeLabels });
-      const claimed = Number(/ (\d+) /.exec(description)?.[1] ?? 0);
+      const isHeld = description.startsWith('Queued, but not started');
+      const claimed = isHeld ? 0 : Number(/ (\d+) /.exec(description)?.[1] ?? 0);
       const real = countDone(
         done,
         turn,
@@ -280,10 +281,14 @@ function countDone(
         ({ jobId }) => queueRunId && jobId.startsWith(`${queueRunId}:`),
       );
       // One whose input has failed is never ordered, and says so.
-      const stopped = queuedNodeIds.filter(
-        (id) =>
-          !orders.some(({ node }) => node.id === id) && find(end.nodes, id)?.status === 'error',
+      const failed = ofType(happenings, 'delivery').flatMap(({ jobId, isMade }) =>
+        isMade ? [] : jobId,
       );
+      const stopped = queuedNodeIds.filter((id) => {
+        const { status, parentIds = [] } = find(end.nodes, id) ?? {};
+        const lacksInput = parentIds.some((input) => failed.includes(`${queueRunId}:${input}`));
+        return !orders.some(({ node }) => node.id === id) && (status === 'error' || lacksInput);
+      });
       return orders.length + stopped.length;
     }
     case 'connectNodes':

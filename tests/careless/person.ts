@@ -1,6 +1,7 @@
 import { titleOf } from '../../sandbox/gateway/careless/plan.ts';
 import { sayWish, type Wish } from '../../sandbox/gateway/careless/wishes.ts';
 import { isImportedNode, type WorkflowNode } from '../../shared/workflow-node.ts';
+import { isLive } from '../../src/queue/queue-job.ts';
 import type { AssistantWindow } from '../kit/assistant-world.ts';
 import type { Random } from '../kit/random.ts';
 import type { Happening } from './round.ts';
@@ -151,10 +152,26 @@ export function createPerson(
       const text = ` ${takeFrom(said.sentences)}`;
       log.push({ type: 'hand', deed, nodeId: node.id, text });
       canvas.edit({ kind: 'patch', id: node.id, patch: { prompt: node.prompt + text } });
-    } else if (node && node.type !== 'Text' && node.status === 'idle' && deed === 'generates') {
-      log.push({ type: 'hand', deed, nodeId: node.id });
-      queue.startNodes([node.id]);
+    } else if (node && isReady(node) && deed === 'generates') {
+      generate(node.id);
     }
+  }
+
+  /** Whether the card can be generated, and hasn't been yet. */
+  const isReady = ({ type, status, parentIds }: WorkflowNode) =>
+    type !== 'Text' &&
+    status === 'idle' &&
+    parentIds.every((id) => canvas.getNode(id)?.status === 'success');
+
+  function generate(nodeId: string) {
+    log.push({ type: 'hand', deed: 'generates', nodeId });
+    queue.startNodes([nodeId]);
+  }
+
+  /** Starts what the assistant has only put into the queue, since it waits for that. */
+  function startHeld() {
+    const held = queue.store.getState().jobs.find((job) => job.held && isLive(job));
+    if (held) generate(held.nodeId);
   }
 
   return {
@@ -178,6 +195,7 @@ export function createPerson(
     look() {
       answerQuestion();
       if (!isCareful && chance(0.03)) workByHand();
+      if (chance(0.1)) startHeld();
     },
   };
 }

@@ -83,6 +83,10 @@ export function createAgentMemory(
       return canvas.getNode(nodeId)?.id ?? clientRefs.get(nodeId) ?? clientRefs.get(clientRef);
     },
 
+    /** Whether the run has created the node itself. In a run without end, every node counts. */
+    isOwnNode: (nodeId: string, runId: string) =>
+      !hasTurns || current().records.get(runId)?.createdIds.has(nodeId) === true,
+
     noteCopy(runId: string, nodeId: string, copyId: string) {
       current().copies.set(`${runId} ${nodeId}`, copyId);
     },

@@ -39,11 +39,26 @@ export function createOperationReader(
     return queue.hasUnqueuedInputs(ids) ? { ...operation, mode: 'dependency_graph' } : operation;
   }
 
+  /**
+   * An agent often gives the same names again after each message. One from an earlier message may stand for
+   * a node that it has yet to create, so nothing is deleted or paid for on its account.
+   */
+  function refuseOldName(operation: CanvasOperation, runId: string) {
+    for (const ref of 'targets' in operation ? operation.targets : []) {
+      const id = memory.findNodeId(ref);
+      if (!id || id === ref.nodeId || memory.isOwnNode(id, runId)) continue;
+      return `"${ref.clientRef ?? ref.nodeId}" is a name from an earlier message. If you still mean that node, use its id: ${id}`;
+    }
+    return undefined;
+  }
+
   return function readOperation({ toolName, input }: ToolWish, { runId, asked }: Asking): Reading {
     const wanted = toolCallToOperation(toolName, input);
     if (!wanted) return { problem: `Unsupported new-agent tool: ${toolName}` };
     const { data, error } = CanvasOperation.safeParse(wanted);
     if (!data) return { problem: describeProblem(error, `${toolName} input is invalid`) };
+    const problem = refuseOldName(data, runId);
+    if (problem) return { problem };
     const named = resolveNames(data, memory.findNodeId);
     const meant = meanCopies(named, (nodeId) => memory.findCopy(runId, nodeId));
     const left = asked ? withoutOutdatedTargets(meant, asked, canvas.getNode) : meant;
