@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
@@ -191,4 +192,35 @@ test('without FFmpeg, what needs no conversion is taken all the same', async () 
   vi.stubEnv('FFMPEG_PATH', '/no/such/ffmpeg');
   expect(await receive('song.mp3', 'audio')).toMatchObject({ extension: 'mp3' });
   await expect(receive('sound.aac', 'audio')).rejects.toThrow('FFmpeg is not installed.');
+});
+
+test('without FFmpeg, a clip from a phone or a drone loses its place and nothing else', async () => {
+  writeFileSync(inFolder('flight.srt'), '1\n00:00:00,000 --> 00:00:01,000\nGPS(51.5,0.1,18)\n');
+  const apple = ['-metadata', 'com.apple.quicktime.location.ISO6709=+51.5+0.1/', '-movflags'];
+  const clips: [string, string[]][] = [
+    ['phone.mp4', place],
+    ['phone.mov', [...apple, 'use_metadata_tags']],
+    ['start.mp4', [...apple, 'use_metadata_tags+faststart']],
+    ['drone.mp4', ['-i', inFolder('flight.srt'), '-c:s', 'mov_text']],
+  ];
+  const tellsPlace = async (path: string) => {
+    const { tags, hasNotes } = await readRecording(path);
+    return /location/i.test(tags.join()) || hasNotes || readFileSync(path).includes('51.5');
+  };
+  const framesOf = (path: string) =>
+    execFileSync('ffmpeg', ['-i', path, '-map', 'v', '-map', 'a', '-f', 'framemd5', '-'], {
+      encoding: 'utf8',
+      stdio: 'pipe',
+    });
+  for (const [name, options] of clips) {
+    record(...film('red'), ...tone(), ...options, '-pix_fmt', 'yuv420p', inFolder(name));
+    expect(await tellsPlace(inFolder(name)), name).toBe(true);
+    vi.stubEnv('FFMPEG_PATH', '/no/such/ffmpeg');
+    const { path } = await receive(name, 'video');
+    // It is read again whenever it is sent to a service.
+    expect(await makeUsable('video', path, inFolder('work'))).toMatchObject({ path });
+    vi.unstubAllEnvs();
+    expect(await tellsPlace(path), name).toBe(false);
+    expect(framesOf(path)).toBe(framesOf(inFolder(name)));
+  }
 });

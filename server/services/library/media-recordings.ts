@@ -11,6 +11,7 @@ import {
 } from '../../utils/ffmpeg.ts';
 import { installAdvice } from '../../utils/installed-programs.ts';
 import { limitConcurrency } from '../../utils/limit-concurrency.ts';
+import { copyWithoutPlace } from './place-in-clip.ts';
 
 type Kind = 'video' | 'audio';
 
@@ -44,7 +45,10 @@ export async function makeRecordingUsable(
     if (await isFFmpegAvailable()) throw new Failure(UNREADABLE[kind], { cause });
   });
   if (!recording) {
-    if (format?.kind === kind && format.codecs?.length) return own;
+    if (format?.kind === kind && format.codecs?.length) {
+      const copy = join(folder, `placeless.${extension}`);
+      return (await copyWithoutPlace(source, copy)) ? { path: copy, extension } : own;
+    }
     throw new Failure(
       `FFmpeg is not installed. Without it, this recording can't be converted. ${installAdvice('ffmpeg')}`,
     );
