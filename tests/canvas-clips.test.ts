@@ -1,5 +1,9 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { film, record, tone } from '../server/testing/media-samples.ts';
+import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import type { Canvas } from '../src/document/store.ts';
 import { openCanvasPage } from './kit/canvas-browser.ts';
 
@@ -140,10 +144,23 @@ test('the player of a sound takes no press before it is seen', async () => {
   await expect.poll(styles).toBe('0 none');
 });
 
-test('what has no picture gives none, in place of an empty one', async () => {
-  const frame = page.evaluate(`loadVideoFrames().then(
-    ({ extractVideoFrameAt }) => extractVideoFrameAt('/library/audios/rain.wav', 0))`);
-  await expect(frame).rejects.toThrow('The video has no picture there.');
+test('a clip that this computer can’t decode says so, with and without its sound', async () => {
+  const file = join(temporaryFolder('unknown-codec'), 'phone.mp4');
+  const codec = ['-c:v', 'libx265', '-x265-params', 'log-level=0', '-tag:v', 'hvc1'];
+  for (const sound of [[], tone()]) {
+    record(...film('teal'), ...sound, ...codec, file);
+    const resultUrl = `data:video/mp4;base64,${readFileSync(file, 'base64')}`;
+    const frame = page.evaluate(`loadVideoFrames().then(
+      ({ extractVideoFrameAt }) => extractVideoFrameAt('${resultUrl}', 0))`);
+    await expect(frame).rejects.toThrow("can't show this clip");
+    const patch = { resultUrl, lastFrame: undefined };
+    await page.evaluate(
+      (change) => canvas.edit({ kind: 'patch', id: 'square', patch: change }),
+      patch,
+    );
+    await card('square').getByText("can't show this clip").waitFor();
+  }
+  await opened.reset();
 });
 
 test('a clip whose still picture is gone shows itself', async () => {

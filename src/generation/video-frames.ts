@@ -19,6 +19,14 @@ const SAMPLE = 8;
 /** The height of film strip pictures: twice that of the time line, for high-resolution screens. */
 const STRIP_HEIGHT = 128;
 
+/** For clips whose pictures this browser can't decode. Some play their sound and stay black. */
+export const CANNOT_SHOW_CLIP =
+  "This computer can't show this clip. To convert it, install FFmpeg and add it again.";
+
+/** Whether a clip can't be opened because the browser doesn't know its format. */
+export const isUnknownFormat = ({ error }: HTMLMediaElement) =>
+  /no.supported.streams/i.test(error?.message ?? '');
+
 interface VideoFrame {
   /** A PNG data URL. */
   picture: string;
@@ -144,7 +152,11 @@ async function lookAt<Seen>(
     );
     video.onerror = () =>
       reject(
-        new Failure("This clip can't be opened. Save it as MP4, add it again and try once more."),
+        new Failure(
+          isUnknownFormat(video)
+            ? CANNOT_SHOW_CLIP
+            : "This clip can't be opened. Save it as MP4, add it again and try once more.",
+        ),
       );
   });
   try {
@@ -162,6 +174,7 @@ async function lookAt<Seen>(
 
 /** Draws the current frame as a PNG data URL. Undefined if the clip has no picture there. */
 async function drawFrame(video: HTMLVideoElement, height = video.videoHeight) {
+  if (!video.videoWidth) throw new Failure(CANNOT_SHOW_CLIP);
   for (const end = performance.now() + PICTURE_PATIENCE; !hasPicture(video); ) {
     if (performance.now() > end) return undefined;
     await pause(LOOK_AGAIN_MS);

@@ -12,12 +12,14 @@ const kinds = {
 interface LostMediaProps {
   what: keyof typeof kinds;
   url: string;
+  /** The reason, if it is known. */
+  reason?: string;
   /** Called when the file is there after all, for example because a synced folder has brought it. */
   onFound?(): void;
 }
 
 /** Shown in place of a picture, clip or sound whose file can't be read. A browser doesn't tell why. */
-export function LostMedia({ what, url, onFound }: LostMediaProps) {
+export function LostMedia({ what, url, reason, onFound }: LostMediaProps) {
   const { Icon, testId, tag } = kinds[what];
   const found = useEffectEvent(() => onFound?.());
   useEffect(() => {
@@ -42,7 +44,7 @@ export function LostMedia({ what, url, onFound }: LostMediaProps) {
           </small>
         </>
       ) : (
-        <span>This {what} is missing from the library, or damaged.</span>
+        <span>{reason ?? `This ${what} is missing from the library, or damaged.`}</span>
       )}
     </div>
   );

@@ -2,6 +2,7 @@ import { Play } from 'lucide-react';
 import { type PointerEvent, useEffect, useRef, useState } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { isOnlySelected, useIsAtWork, useNodeField, useScene } from '../../document/store.ts';
+import { CANNOT_SHOW_CLIP, isUnknownFormat } from '../../generation/video-frames.ts';
 import { wantsLessMotion } from '../../ui/less-motion.ts';
 import player from '../../ui/player.module.css';
 import { isVideoAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
@@ -31,6 +32,7 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
   const pressed = useRef({ x: 0, y: 0, isPlayer: false });
   const [isPlaying, setPlaying] = useState(false);
   const [lostUrl, setLostUrl] = useState<string>();
+  const [unshownUrl, setUnshownUrl] = useState<string>();
   const [lostFrame, setLostFrame] = useState<string>();
   const storedFrame = useNodeField(id, 'lastFrame');
   const lastFrame = storedFrame === lostFrame ? undefined : storedFrame;
@@ -67,6 +69,7 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
     if (isAlone && y > event.currentTarget.offsetHeight - PLAYER_BAR) event.stopPropagation();
   };
 
+  if (unshownUrl === url) return <LostMedia what="clip" url={url} reason={CANNOT_SHOW_CLIP} />;
   if (lostUrl === url || !resolveMediaUrl(url))
     return <LostMedia what="clip" url={url} onFound={() => setLostUrl(undefined)} />;
   return (
@@ -105,15 +108,18 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
             const isDrag = Math.hypot(offsetX - x, offsetY - y) > CLICK_DISTANCE;
             if (isDrag || !isPlayer) event.preventDefault();
           }}
-          onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) =>
-            storeMeasuredRatio(id, { naturalWidth: videoWidth, naturalHeight: videoHeight })
-          }
+          onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) => {
+            if (!videoWidth) setUnshownUrl(url);
+            storeMeasuredRatio(id, { naturalWidth: videoWidth, naturalHeight: videoHeight });
+          }}
           onPlay={() => {
             isStartedByPerson.current = isAlone;
             setPlaying(true);
           }}
           onPause={() => setPlaying(false)}
-          onError={() => setLostUrl(url)}
+          onError={({ currentTarget }) =>
+            isUnknownFormat(currentTarget) ? setUnshownUrl(url) : setLostUrl(url)
+          }
         />
       )}
       {!isAlone && !isPlaying && !isBusy && !isWaiting && (
