@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
+import { askShell } from './kit/ask-shell.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { openProject } from './kit/open-project.ts';
@@ -63,6 +64,25 @@ test('a photo that is dropped on the assistant goes into the picture that is ask
   await photo.waitFor();
   await photo.click();
   await find('new-agent-selected-nodes-tab').waitFor();
+  await find('new-agent-close').click();
+});
+
+test('what is pasted into the conversation goes into the next message, and not onto the canvas', async () => {
+  const { window } = running.application;
+  await find('ask-morly-button').click();
+  const { bytes } = await readPhoto();
+  const imageDataUrl = `data:image/png;base64,${bytes.toString('base64')}`;
+  await window.getByRole('log').click();
+  await askShell(window, 'write-clipboard', { text: 'Rain on the harbour.' });
+  await press('Control+v');
+  await window.locator('[data-testid="new-agent-prompt-input"]:focus').waitFor();
+  expect(await find('new-agent-prompt-input').innerText()).toBe('Rain on the harbour.');
+  await askShell(window, 'write-clipboard', { imageDataUrl });
+  await press('Control+v');
+  await attachments().getByTestId('agent-attachment-card').waitFor();
+  expect(await find('canvas-node').count()).toBe(0);
+  await attachments().getByTestId('agent-attachment-remove').click();
+  await find('new-agent-prompt-input').fill('');
   await find('new-agent-close').click();
 });
 

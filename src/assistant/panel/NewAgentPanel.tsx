@@ -30,6 +30,7 @@ import { focusActions } from './focus-actions.ts';
 import { HistoryMenu } from './HistoryMenu.tsx';
 import styles from './new-agent-panel.module.css';
 import { AGENT_PANEL_DEFAULT_WIDTH, clampAgentPanelWidth } from './panel-width.ts';
+import { takePastedContent } from './pasted-content.ts';
 import { useConversation } from './use-conversation.ts';
 
 const AGENT_PANEL_CLOSE_MS = 360;
@@ -124,7 +125,12 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
         </IconButton>
       </header>
       {/* While the agreement covers this part, the keyboard can't reach it either. */}
-      <div className={styles.below} inert={isAsked} {...takeDroppedFiles}>
+      <div
+        className={styles.below}
+        inert={isAsked}
+        onPaste={takePastedContent}
+        {...takeDroppedFiles}
+      >
         {isEmpty && <ConversationPlaceholder />}
         <Conversation>
           <CrashGuard key={conversationId} instead={<CouldNotShow />}>
