@@ -135,7 +135,7 @@ async function playOnce(random: Random) {
       own.delete(id);
     },
     undo: () => void (window.canvas.undo() && own.clear()),
-    generate: () => void window.queue.startNodes([anyId()]),
+    generate: () => void window.queue.requestNodes([anyId()]),
     say: () => void window.assistant.sendAgentMessage({ text: next('A boat'), attachments: [] }),
     answer() {
       const card = pick(state().toolCards.filter(({ status }) => status === 'approval'));

@@ -20,7 +20,7 @@ import { SERVICE_ACCOUNT as apiKey, PUBLIC_KEY } from './kit/service-account.ts'
 
 /** Nobody has to wait between two looks at a task. */
 vi.mock('../shared/pause.ts', () => import('./kit/short-pause.ts'));
-vi.mock('../server/services/gemini/reference-video.ts', () => ({
+vi.mock('../server/services/providers/reference-video.ts', () => ({
   shortenReferenceVideo: async (dataUrl: string) => dataUrl,
 }));
 

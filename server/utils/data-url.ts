@@ -1,3 +1,4 @@
+import { Failure } from '../../shared/failure.ts';
 import { extensionForMediaType } from '../../shared/media-types.ts';
 
 /**
@@ -9,6 +10,14 @@ export function splitDataUrl(url: string) {
   if (header === undefined || type === undefined) return undefined;
   const payload = url.slice(header.length);
   return /^.+$/.test(payload) ? { type, payload } : undefined;
+}
+
+/** The media type and the payload of a base64 data URL. Throws for anything else. */
+export function parseDataUrl(dataUrl: unknown) {
+  if (typeof dataUrl !== 'string' || !dataUrl) throw new Failure('Expected a base64 data URL');
+  const { type: mimeType, payload: base64 } = splitDataUrl(dataUrl) ?? {};
+  if (!mimeType || !base64) throw new Failure('Expected a base64 data URL with a MIME type');
+  return { mimeType, base64 };
 }
 
 /**

@@ -2,9 +2,14 @@ import { lookUp } from '../fields.ts';
 import type { AgentToolResult } from './run.ts';
 import type { AgentToolName } from './tool-names.ts';
 
-/** Whether the person has declined the call. */
+/** The error of a call that the person has declined. Stored conversations contain it. */
+export const USER_REJECTED = 'User rejected this tool call';
+
+export const isUserRejection = (error = '') => /\buser rejected\b/i.test(error);
+
+/** Whether the person has declined the call. That doesn't count as a failure of the tool. */
 export const isUserRejectedResult = ({ ok, error }: Partial<AgentToolResult>) =>
-  ok === false && /\buser rejected\b/i.test(error ?? '');
+  ok === false && isUserRejection(error);
 
 /** The messages that people see for known tool errors. The first pattern that matches counts. */
 const KNOWN_FAILURES: readonly (readonly [RegExp, string])[] = [

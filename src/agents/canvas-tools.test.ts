@@ -116,7 +116,7 @@ test('what the person has generated since an agent read it is ordered again only
   const nodes = ['a', 'b'].map((id) => makeNode(id, 'Image', { prompt: id }));
   const { call, again, queue, provider, tools } = await openWithAgent(nodes);
   tools.noteReadNodes(['a', 'b']);
-  queue.startNodes(['a']);
+  queue.requestNodes(['a']);
   await provider.finish(provider.underWay()[0]!);
   const both = { nodeIds: ['a', 'b'], mode: 'targets_only' };
   const answer = { queuedNodeIds: ['b'], skippedNodeIds: ['a'] };

@@ -68,7 +68,7 @@ async function playOnce(random: Random) {
       for (const { id, x, y } of nodes()) if (nodeIds.includes(id)) note(id, { x, y });
     },
     remove: () => canvas.edit({ kind: 'remove', ids: [anyId()] }),
-    generate: () => void queue.startNodes([anyId()]),
+    generate: () => void queue.requestNodes([anyId()]),
     undo: () => void (canvas.undo() && own.clear()),
     redo: () => void (canvas.redo() && own.clear()),
   };

@@ -254,7 +254,7 @@ test('after new words for a finished clip, the run means the copy that has them'
   expect(node('clip')).toMatchObject({ ...film, parentIds: [], title: 'The old one' });
   expect(open.canvas.getState().nodes).toHaveLength(3);
 
-  queue.startNodes([copyId]);
+  queue.requestNodes([copyId]);
   await deliver();
   const paid = provider.jobs.size;
   expect(await answer(3, 'queueNodes', order('clip'))).toMatchObject({ queuedNodeIds: [] });

@@ -109,7 +109,7 @@ const recovery = createGenerationRecovery({
 export const generationQueue = createQueue(
   canvas,
   {
-    async handleGenerate(nodeId, job) {
+    async generateJob(nodeId, job) {
       let { nodes } = job;
       recovery.watch();
       if (job.isResumed) {
@@ -201,30 +201,30 @@ const CHANGED_ELSEWHERE =
  */
 export function generateNodes(nodeIds: readonly string[]) {
   const look = currentSync();
-  if (!look) return startNodes(nodeIds);
+  if (!look) return requestNodes(nodeIds);
   const isSameAccount = watchAccount();
   look.then((isChanged) => {
     if (!isSameAccount()) return;
     if (isChanged) showNote(CHANGED_ELSEWHERE);
-    else startNodes(nodeIds);
+    else requestNodes(nodeIds);
   });
 }
 
 /** From so many nodes on, the window can answer between checking and starting them. */
 const MANY = 100;
 
-function startNodes(given: readonly string[]) {
+function requestNodes(given: readonly string[]) {
   if (isBlockedByLesson(given)) return;
   const nodeIds = withoutRefused(given);
-  if (nodeIds.length < MANY) return startChecked(nodeIds);
+  if (nodeIds.length < MANY) return requestChecked(nodeIds);
   const { openings } = canvas.getState();
   setTimeout(() => {
-    if (openings === canvas.getState().openings) startChecked(nodeIds);
+    if (openings === canvas.getState().openings) requestChecked(nodeIds);
   });
 }
 
-function startChecked(nodeIds: readonly string[]) {
-  if (nodeIds.length === 0 || generationQueue.startNodes(nodeIds)) return;
+function requestChecked(nodeIds: readonly string[]) {
+  if (nodeIds.length === 0 || generationQueue.requestNodes(nodeIds)) return;
   const { jobs } = generationQueue.store.getState();
   const index = indexNodes(canvas.getState().nodes);
   const wait = nodeIds.map((id) => describeWait(id, jobs, index)).find(Boolean);

@@ -72,7 +72,7 @@ export function createLauncher({ canvas, queue, generator, afterDrawing }: Launc
     };
     let message = 'Queue job failed during generation.';
     try {
-      await generator.handleGenerate(nodeId, job);
+      await generator.generateJob(nodeId, job);
       if (canvas.getNode(nodeId)?.status !== 'queued') return;
     } catch (error) {
       message = messageOf(error);

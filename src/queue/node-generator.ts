@@ -17,7 +17,7 @@ export interface GenerationJob {
 /** Generates single nodes. The status of a node tells how its generation stands. */
 export interface NodeGenerator {
   /** Generates a node. If its status is still "loading" afterwards, the result comes later. */
-  handleGenerate(nodeId: string, job: GenerationJob): Promise<unknown>;
+  generateJob(nodeId: string, job: GenerationJob): Promise<unknown>;
   /** Cancels and restores the node's earlier state. A job that has just started passes its own id. */
   handleCancelGeneration(nodeId: string, variationIndex?: number, jobId?: string): void;
   /** Cancels the generation of a deleted node. Undo brings the node back with the outcome. */

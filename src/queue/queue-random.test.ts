@@ -88,7 +88,7 @@ async function runOnce(dice: Dice) {
     tryAgain() {
       const id = pick(ids().filter((one) => open.node(one).status === 'error'));
       const known = new Set(open.jobs().map(({ jobId }) => jobId));
-      if (id) open.queue.startNodes([id]);
+      if (id) open.queue.requestNodes([id]);
       for (const { jobId } of open.jobs()) if (!known.has(jobId)) accepted.add(jobId);
     },
     cancelNode: () => open.queue.cancelQueueNode(pick(ids()) ?? ''),

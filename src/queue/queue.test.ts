@@ -150,7 +150,7 @@ test('another try makes again what failed meanwhile, though there is an older pi
   queue.triggerQueue({ targetNodeIds: ['b', 'c'] });
   await provider.finish(`${first.runId}:a`, 'error');
   expect(node('c').status).toBe('error');
-  queue.startNodes(['c']);
+  queue.requestNodes(['c']);
   expect([node('a').status, node('b').status]).toEqual(['loading', 'queued']);
   for (const id of ['a', 'b', 'c']) {
     expect(node(id).status).toBe('loading');
@@ -195,7 +195,7 @@ test('nobody waits for a failed input that nobody makes again; another try makes
   });
   // Held jobs and new ones need separate requests.
   queue.triggerQueue({ targetNodeId: 'a', autoStart: false });
-  queue.startNodes(['b']);
+  queue.requestNodes(['b']);
   expect(states()).toEqual(['b failed', 'a running', 'b queued']);
   await provider.finish(provider.underWay()[0]!);
   expect(node('b').status).toBe('loading');
@@ -208,7 +208,7 @@ test('what failed is made first, also for a node that was not tried before', asy
     image('c', { parentIds: ['empty'] }),
     image('empty'),
   ]);
-  queue.startNodes(['b', 'c']);
+  queue.requestNodes(['b', 'c']);
   expect(states()).toEqual(['a running', 'c queued', 'b queued']);
 });
 
@@ -217,7 +217,7 @@ test('another try leaves out a failed input that was unplugged meanwhile', async
   const { runId } = queue.triggerQueue({ targetNodeIds: ['a', 'b'] });
   await provider.finish(`${runId}:a`, 'error');
   canvas.edit({ kind: 'patch', id: 'b', patch: { parentIds: ['new'] } });
-  queue.startNodes(['b']);
+  queue.requestNodes(['b']);
   expect([node('a').status, node('b').status]).toEqual(['error', 'loading']);
 });
 
@@ -266,7 +266,7 @@ test('held jobs wait for a request that sets them free, and are made as they are
   expect(states()).toEqual(['a queued', 'b queued']);
   queue.triggerQueue({ targetNodeId: 'c', autoStart: false });
   canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'new' } });
-  queue.startNodes(['a', 'b', 'c', 'other']);
+  queue.requestNodes(['a', 'b', 'c', 'other']);
   expect(states()).toEqual(['a running', 'b queued', 'c queued', 'other running']);
   expect(queue.store.getState().jobs.some(({ held }) => held)).toBe(false);
 });
@@ -372,7 +372,7 @@ test('each run keeps its own words, result and reason, whatever its node says an
   const { canvas, queue, provider } = before;
   const change = (prompt: string) => canvas.edit({ kind: 'patch', id: 'a', patch: { prompt } });
   const run = async (outcome: 'success' | 'error') => {
-    queue.startNodes(['a']);
+    queue.requestNodes(['a']);
     change('typed meanwhile');
     await settled();
     await provider.finish(provider.underWay()[0]!, outcome);
@@ -553,9 +553,9 @@ test('a node that a lesson holds back is not made until it is let go', async () 
     ...refused,
     error: 'Generation is blocked for this tutorial step',
   });
-  expect(queue.startNodes(['a'])).toBe(false);
+  expect(queue.requestNodes(['a'])).toBe(false);
   expect([states(), provider.underWay(), node('a').status]).toEqual([[], [], 'idle']);
-  expect(queue.startNodes(['other'])).toBe(true);
+  expect(queue.requestNodes(['other'])).toBe(true);
   blockGeneration(undefined);
-  expect(queue.startNodes(['a'])).toBe(true);
+  expect(queue.requestNodes(['a'])).toBe(true);
 });

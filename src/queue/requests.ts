@@ -70,7 +70,7 @@ export function createRequests(
      * generated only if it is the only one given. Returns false when all of the nodes are already
      * queued or running.
      */
-    startNodes(nodeIds: readonly string[]) {
+    requestNodes(nodeIds: readonly string[]) {
       const remakeNodeIds = nodeIds.length === 1 ? nodeIds : [];
       const meant = new Set([...findLackingInputs(nodeIds), ...nodeIds]);
       // A request either starts the held jobs of one run or adds new jobs, so there may be several.

@@ -67,7 +67,7 @@ export async function openWindow(
     canvas.amend({ kind: 'patch', id, patch });
 
   const generator: NodeGenerator = {
-    async handleGenerate(nodeId, { jobId, nodes, isWanted }) {
+    async generateJob(nodeId, { jobId, nodes, isWanted }) {
       const node = nodes.get(nodeId)!;
       provider.prompts.set(nodeId, node.prompt);
       const inputs = parentsOf(node, nodes).map(

@@ -3,7 +3,7 @@ import type { McpCanvasWindow } from '../agents/mcp/canvas-window.ts';
 import { useMcpCanvasBridge } from '../agents/mcp/use-mcp-canvas-bridge.ts';
 import { assistant } from '../assistant/assistant.ts';
 import { callShell } from '../backend/shell.ts';
-import { focusCanvasNodes } from '../canvas/view/focus.ts';
+import { selectAndShowNodes } from '../canvas/view/focus.ts';
 import { canvas } from '../document/store.ts';
 import { useOpenView } from '../ui/open-view.ts';
 import { project } from '../workflow/index.ts';
@@ -18,7 +18,7 @@ const canvasWindow: McpCanvasWindow = {
   describe: buildAgentCanvasContextPayload,
   listProjects: (page) => callShell('recent-workflows', page),
   createTools,
-  focusNodes: focusCanvasNodes,
+  focusNodes: selectAndShowNodes,
 };
 
 /** Lets agents outside the application work on the open canvas. */

@@ -165,7 +165,7 @@ export function createPerson(
 
   function generate(nodeId: string) {
     log.push({ type: 'hand', deed: 'generates', nodeId });
-    queue.startNodes([nodeId]);
+    queue.requestNodes([nodeId]);
   }
 
   /** Starts what the assistant has only put into the queue, since it waits for that. */

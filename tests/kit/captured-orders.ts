@@ -48,7 +48,7 @@ vi.mock('../../server/services/library/media-for-services.ts', async (importOrig
 }));
 
 /** Skips the shortening of long videos, which starts a program too. */
-vi.mock('../../server/services/gemini/reference-video.ts', () => ({
+vi.mock('../../server/services/providers/reference-video.ts', () => ({
   shortenReferenceVideo: async (dataUrl: string) => dataUrl,
 }));
 

@@ -1,7 +1,7 @@
 import { parseExecutionIntent } from '../../../shared/agent/execution-intent.ts';
 import type { AgentRunEvent, AgentToolResult } from '../../../shared/agent/run.ts';
+import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { fieldsOf, listOf } from '../../../shared/fields.ts';
-import { isUserRejectedToolResult } from '../step/tool-evidence.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 
 /**
@@ -12,7 +12,7 @@ export function isGenerationForgotten({ events, message, toolResults }: AgentRun
   if (parseExecutionIntent(message) !== 'generate') return false;
   const answers = [...toolResults.values()];
   const isDeclined = answers.some(
-    (result) => result.toolName === 'queueNodes' && isUserRejectedToolResult(result),
+    (result) => result.toolName === 'queueNodes' && isUserRejectedResult(result),
   );
   const lastOrder = events.findLastIndex(
     (event) => event.type === 'tool_call' && event.toolName === 'queueNodes',

@@ -3,8 +3,8 @@ import {
   extendAgentToolNodeLabels,
 } from '../../../shared/agent/agent-node-labels.ts';
 import type { AgentToolResult, GenerationEvidence } from '../../../shared/agent/run.ts';
+import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { sentenceOf } from '../../../shared/failure-text.ts';
-import { isUserRejectedToolResult } from '../step/tool-evidence.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 
 /** The most failed generations that are named one by one. */
@@ -14,7 +14,7 @@ const MOST_NAMED = 5;
 export function getUnresolvedToolFailures({ events }: AgentRunRecord): AgentToolResult[] {
   const failures = new Map<string, AgentToolResult>();
   for (const event of events) {
-    if (event.type !== 'tool_result' || isUserRejectedToolResult(event.result)) continue;
+    if (event.type !== 'tool_result' || isUserRejectedResult(event.result)) continue;
     if (event.result.skipped === 'needless') continue;
     if (event.result.ok) failures.delete(event.toolName);
     else failures.set(event.toolName, event.result);

@@ -3,9 +3,9 @@ import {
   type AgentToolResult,
   isFinishedRunStatus,
 } from '../../../shared/agent/run.ts';
+import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { FRONTEND_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
 import type { ToolCalls } from '../step/tool-calls.ts';
-import { isUserRejectedToolResult } from '../step/tool-evidence.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 import type { RunStore } from '../store/run-store.ts';
 import { needsContinuation } from './live-run.ts';
@@ -81,7 +81,7 @@ export function createToolResults({
     toolCalls.recordToolResult(run, call, result);
     conversation.keepToolResult(run, call, result);
     if (!needsContinuation(run)) return accept();
-    if (isUserRejectedToolResult(result)) {
+    if (isUserRejectedResult(result)) {
       const assistantText = [
         `Okay, I did not run ${toolName}.`,
         ...describeFailedGenerations(run),

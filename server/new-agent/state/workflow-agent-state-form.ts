@@ -1,4 +1,5 @@
 import { isFinishedJobStatus } from '../../../shared/agent/queue-ledger.ts';
+import { isUserRejection } from '../../../shared/agent/tool-error-text.ts';
 import { asObject, type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
 import type {
   FailedTool,
@@ -58,7 +59,7 @@ export function normalizeWorkflowAgentState(
       queuedNodeIds: textsOf(evidence.queuedNodeIds),
       graphEdges: normalizeGraphEdges(evidence.graphEdges),
       failedTools: listOf<FailedTool>(evidence.failedTools).filter(
-        ({ error }) => !/\buser rejected\b/i.test(error),
+        ({ error }) => !isUserRejection(error),
       ),
       latestToolSummaries: listOf<ToolSummary>(evidence.latestToolSummaries),
     },

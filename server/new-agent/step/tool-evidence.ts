@@ -1,5 +1,6 @@
 import type { NodeRef } from '../../../shared/agent/node-schema.ts';
 import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
+import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { fieldsOf, listOf } from '../../../shared/fields.ts';
 import { observeAgentSpan } from '../../../shared/product-analytics.ts';
 import { telemetryIdsOf } from '../runs/run-telemetry.ts';
@@ -73,7 +74,7 @@ function learn(known: AgentEvidence, call: AgentToolCall, result: AgentToolResul
     graphEdges: ok ? edgesAfter(known, call, result) : known.graphEdges,
     failedTools: [
       ...known.failedTools,
-      ...(ok || isUserRejectedToolResult(result) ? [] : [failure]),
+      ...(ok || isUserRejectedResult(result) ? [] : [failure]),
     ].slice(-REMEMBERED_RESULTS),
     latestToolSummaries: [
       ...known.latestToolSummaries,
@@ -107,7 +108,3 @@ interface Link {
   source: NodeRef;
   target: NodeRef;
 }
-
-/** Whether the user declined the call. That doesn't count as a failure of the tool. */
-export const isUserRejectedToolResult = ({ ok, error }: AgentToolResult) =>
-  !ok && /\buser rejected\b/i.test(error ?? '');

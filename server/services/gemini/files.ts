@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
 import type { OrderWatch } from '../../../shared/services/paid-request.ts';
-import { splitDataUrl } from '../../utils/data-url.ts';
+import { parseDataUrl } from '../../utils/data-url.ts';
 import {
   askGoogle,
   googleApiAddress,
@@ -20,13 +20,6 @@ export interface GoogleCall extends OrderWatch {
   apiKey: string;
   /** Aborted at the time limit for the whole order, including uploads. */
   deadline?: AbortSignal;
-}
-
-export function parseDataUrl(dataUrl: unknown) {
-  if (typeof dataUrl !== 'string' || !dataUrl) throw new Failure('Expected a base64 data URL');
-  const { type: mimeType, payload: base64 } = splitDataUrl(dataUrl) ?? {};
-  if (!mimeType || !base64) throw new Failure('Expected a base64 data URL with a MIME type');
-  return { mimeType, base64 };
 }
 
 export const googleFileAddress = (id: string, action = '') =>

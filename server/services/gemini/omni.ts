@@ -1,9 +1,11 @@
 import { Failure } from '../../../shared/failure.ts';
 import { filledTextOf } from '../../../shared/fields.ts';
 import type { ProviderGeneration } from '../../../shared/workflow-node.ts';
+import { parseDataUrl } from '../../utils/data-url.ts';
 import { resolveMediaToBase64 } from '../library/imageHelpers.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
-import { type GoogleCall, parseDataUrl, uploadDataUrlToGeminiFile } from './files.ts';
+import { shortenReferenceVideo } from '../providers/reference-video.ts';
+import { type GoogleCall, uploadDataUrlToGeminiFile } from './files.ts';
 import {
   describeInteraction,
   followInteraction,
@@ -16,7 +18,6 @@ import {
   type GeminiOmniRequest,
   planGeminiOmniRequest,
 } from './omni-request.ts';
-import { shortenReferenceVideo } from './reference-video.ts';
 
 /** The time limit for an order with its uploads. The backend ends its requests after 25 minutes. */
 const LONGEST_ORDER_MS = 20 * 60_000;

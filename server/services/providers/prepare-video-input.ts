@@ -1,7 +1,7 @@
 import type { PreparedVideoInput, VideoInput } from '../../../shared/managed-media/video-inputs.ts';
 import { makeOpaqueDataUrl } from '../../utils/opaque-picture.ts';
-import { shortenReferenceVideo } from '../gemini/reference-video.ts';
 import { measureClip } from '../library/measure-clip.ts';
+import { shortenReferenceVideo } from './reference-video.ts';
 
 /** Converts an input for the managed video models. */
 export async function prepareVideoInput({

@@ -2,7 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import type { Fields } from '../../../shared/fields.ts';
 import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
 import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
-import { parseDataUrl } from '../gemini/files.ts';
+import { parseDataUrl } from '../../utils/data-url.ts';
 import { askGoogle } from '../gemini/google-api.ts';
 import { parseCredentials, signIn } from './account.ts';
 

@@ -9,13 +9,13 @@ import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts'
 import { isModelMissing } from '../gemini/google-api.ts';
 import { extractInteractionMedia, UNFINISHED } from '../gemini/interactions.ts';
 import { chooseTask, imagesFor, mapGeminiOmniResolution } from '../gemini/omni-request.ts';
-import { shortenReferenceVideo } from '../gemini/reference-video.ts';
 import { extractProviderErrorMessage } from '../providers/failures.ts';
 import type {
   Order,
   ProviderTaskRecord,
   VideoAdapterRequest,
 } from '../providers/provider-adapter.ts';
+import { shortenReferenceVideo } from '../providers/reference-video.ts';
 import { createClient, readInline, SERVICE } from './client.ts';
 import { LONGEST_WAIT_MS, POLL_MS } from './veo.ts';
 

@@ -1,3 +1,4 @@
+import { FRONTEND_EXECUTED_TOOL_NAMES } from '../../../shared/agent/tool-names.ts';
 import { Failure } from '../../../shared/failure.ts';
 import {
   type McpNodeOutput,
@@ -19,16 +20,7 @@ import {
 } from './request-checks.ts';
 import { switchProject } from './switch-project.ts';
 
-const MCP_CANVAS_TOOLS = [
-  'createNodes',
-  'updateNodes',
-  'connectNodes',
-  'disconnectNodes',
-  'deleteNodes',
-  'readImageNodes',
-  'queueNodes',
-  'focusNodes',
-];
+const MCP_CANVAS_TOOLS: readonly string[] = [...FRONTEND_EXECUTED_TOOL_NAMES, 'focusNodes'];
 const DEFAULT_PAGE = { offset: 0, limit: 50 };
 
 /** Handles the requests of outside agents for the open canvas, one at a time. */

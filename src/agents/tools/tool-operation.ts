@@ -1,4 +1,5 @@
 import type { NodeRef } from '../../../shared/agent/node-schema.ts';
+import type { CanvasToolName } from '../../../shared/agent/tool-names.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
 import type { CanvasOperation } from '../../document/transactions/transaction-schema.ts';
 
@@ -6,7 +7,8 @@ import type { CanvasOperation } from '../../document/transactions/transaction-sc
 export function toolCallToOperation(toolName: string, input: unknown) {
   const { nodes, updates, connections, targets, nodeIds, ...queue } = fieldsOf(input);
   const type = toolName;
-  switch (toolName) {
+  const canvasTool = toolName as CanvasToolName;
+  switch (canvasTool) {
     case 'createNodes':
       return { type, nodes };
     case 'updateNodes':
@@ -27,7 +29,10 @@ export function toolCallToOperation(toolName: string, input: unknown) {
         targets: Array.isArray(targets) ? targets : named,
       };
     }
+    case 'readImageNodes':
+      return undefined;
     default:
+      canvasTool satisfies never;
       return undefined;
   }
 }

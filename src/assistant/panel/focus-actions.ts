@@ -1,7 +1,7 @@
-import { focusCanvasConnection, focusCanvasNode } from '../../canvas/view/focus.ts';
+import { pointOutConnection, pointOutNode } from '../../canvas/view/focus.ts';
 
 /** What the names of nodes and connections in the conversation do when they are pressed. */
 export const focusActions = {
-  onFocusNode: focusCanvasNode,
-  onFocusConnection: focusCanvasConnection,
+  onFocusNode: pointOutNode,
+  onFocusConnection: pointOutConnection,
 };

@@ -1,6 +1,6 @@
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
-import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
+import { isUserRejectedResult, USER_REJECTED } from '../../../shared/agent/tool-error-text.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
 import { pause } from '../../../shared/pause.ts';
@@ -183,7 +183,7 @@ export function createToolCallRunner(
     /** Answers the run that the person doesn't allow the call. */
     async reject(toolCall: AgentToolCall, run: FollowedRun) {
       const { toolCallId, toolName } = toolCall;
-      const result = { ok: false, toolCallId, toolName, error: 'User rejected this tool call' };
+      const result = { ok: false, toolCallId, toolName, error: USER_REJECTED };
       // The answer outlasts the window, or a backend that is away would have the question come again.
       done.noteAndKeep(keyOf(toolCall, run), result);
       view.showResult(toolCall, run, result);

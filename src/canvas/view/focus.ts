@@ -30,7 +30,7 @@ export function fitWorkflow() {
 }
 
 /** Selects nodes and brings all of them into view. */
-export function focusCanvasNodes(ids: readonly string[]) {
+export function selectAndShowNodes(ids: readonly string[]) {
   const nodes = ids.flatMap((id) => canvas.getNode(id) ?? []);
   const bounds = getNodesBounds(nodes, indexNodes(canvas.getState().nodes));
   canvas.select(ids);
@@ -163,7 +163,7 @@ const wayInside = (start: number, end: number, from: number, to: number) =>
 let highlight: ReturnType<typeof setTimeout> | undefined;
 
 /** Moves the view to a node and highlights it for a moment. */
-export function focusCanvasNode(id: string) {
+export function pointOutNode(id: string) {
   const node = canvas.getNode(id);
   if (!node) return;
   const bounds = getNodesBounds([node], indexNodes(canvas.getState().nodes));
@@ -175,11 +175,11 @@ export function focusCanvasNode(id: string) {
 }
 
 /** Moves the view to a connection with both of its nodes, and highlights it for a moment. */
-export function focusCanvasConnection({ parentId, childId }: Connection) {
+export function pointOutConnection({ parentId, childId }: Connection) {
   const ends = [canvas.getNode(parentId), canvas.getNode(childId)].filter(
     (node) => node !== undefined,
   );
-  if (ends.length < 2) return ends[0] && focusCanvasNode(ends[0].id);
+  if (ends.length < 2) return ends[0] && pointOutNode(ends[0].id);
   const bounds = getNodesBounds(ends, indexNodes(canvas.getState().nodes));
   flyTo(fitInView(bounds, visibleArea()));
   canvas.highlight(undefined);

@@ -8,7 +8,7 @@ import {
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { assistant } from '../../assistant/assistant.ts';
 import { useOpenMenu } from '../../canvas/menus/menu-store.ts';
-import { focusCanvasConnection } from '../../canvas/view/focus.ts';
+import { pointOutConnection } from '../../canvas/view/focus.ts';
 import { canvas } from '../../document/store.ts';
 import { blockGeneration } from '../../queue/generation-gate.ts';
 import { closeChat, useOpenView } from '../../ui/open-view.ts';
@@ -89,9 +89,7 @@ export function watchTutorialSteps(guide: TutorialGuide) {
         giveModel(video, MORLAVEX_VIDEO_OMNI_MODEL.id);
         guide.noteNodes({ tutorialVideoNodeId: video.id });
         done();
-        return afterTwoFrames(() =>
-          focusCanvasConnection({ parentId: image.id, childId: video.id }),
-        );
+        return afterTwoFrames(() => pointOutConnection({ parentId: image.id, childId: video.id }));
       case 'video_result_applied':
         return video?.status === 'success' && done();
       case 'morly_opened':

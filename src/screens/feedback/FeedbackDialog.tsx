@@ -1,7 +1,7 @@
 import { Check, ImagePlus, MessageSquareWarning, Minus, Trash2, Workflow, X } from 'lucide-react';
 import { type ClipboardEvent, useEffect, useRef, useState } from 'react';
 import { parseCanvasClipboardHtml } from '../../canvas/clipboard/read-html.ts';
-import { focusCanvasNode } from '../../canvas/view/focus.ts';
+import { pointOutNode } from '../../canvas/view/focus.ts';
 import { Button } from '../../ui/button.tsx';
 import { Dialog } from '../../ui/dialog.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -140,7 +140,7 @@ function Message() {
                     className={styles.picture}
                     aria-label={one.nodeId ? `Show ${one.name} on the canvas` : `View ${one.name}`}
                     data-testid={`feedback-${one.kind}`}
-                    onClick={() => (one.nodeId ? focusCanvasNode(one.nodeId) : setShown(one))}
+                    onClick={() => (one.nodeId ? pointOutNode(one.nodeId) : setShown(one))}
                   >
                     <AttachmentPreview className={styles.thumbnail} />
                     {one.nodeId && <Workflow size={12} className={styles.mark} aria-hidden />}

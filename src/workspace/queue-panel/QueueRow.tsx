@@ -4,7 +4,7 @@ import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.t
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { continueByKeysAt, isLedByKeys } from '../../canvas/keyboard/card-focus.ts';
-import { focusCanvasNode } from '../../canvas/view/focus.ts';
+import { pointOutNode } from '../../canvas/view/focus.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { useLiveStatus, useNodeOfJob, useQueueWait } from '../../queue/index.ts';
@@ -58,7 +58,7 @@ function Run({ job }: { job: QueueJob }) {
         data-testid="queue-row"
         onClick={({ currentTarget }) => {
           playClickSound();
-          focusCanvasNode(node.id);
+          pointOutNode(node.id);
           if (!isLedByKeys()) return;
           // The open panel would keep the keys from the card.
           currentTarget.closest<HTMLElement>('[popover]')?.hidePopover();

@@ -2,9 +2,9 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/failure.ts';
+import { parseDataUrl } from '../../utils/data-url.ts';
 import { readRecording } from '../../utils/ffmpeg.ts';
 import { trimWithFFmpeg } from '../library/media-trim.ts';
-import { parseDataUrl } from './files.ts';
 
 const LONGEST_SECONDS = 3;
 /**
