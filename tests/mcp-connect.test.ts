@@ -28,8 +28,8 @@ test('somebody connects an agent by keyboard, replaces the token, copies it, and
     headers: { Authorization: `Bearer ${await find('token').inputValue()}` },
   });
 
-  await window.getByTestId('topbar-settings').click();
-  await window.getByTestId('topbar-settings-mcp').click();
+  await window.getByTestId('topbar-settings').press('Enter');
+  await window.getByTestId('topbar-settings-mcp').press('Enter');
   const cursor = window.getByRole('switch', { name: 'Cursor' });
   await cursor.focus();
   await window.keyboard.press('Space');

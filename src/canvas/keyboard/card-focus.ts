@@ -66,7 +66,9 @@ export const KEY_PLACES = '[data-testid="canvas-node"], [data-owns-keys]';
 export function hasCanvasKeys() {
   const { activeElement } = document;
   if (isCanvasCovered() || isTextEntryTarget(activeElement)) return false;
-  return focusedCardId() !== undefined || !activeElement?.closest(KEY_PLACES);
+  // A click on a card with a recording gives the focus to its player.
+  const isOnCard = focusedCardId() !== undefined || activeElement instanceof HTMLMediaElement;
+  return isOnCard || !activeElement?.closest(KEY_PLACES);
 }
 
 /** Whether the last key has led to this card, which may be drawn only now. */
