@@ -253,7 +253,7 @@ test('an extended picture is edited on, and each step can be taken back', async 
   await expect.poll(isDone).toBe(true);
   const focused = () =>
     running.application.window.evaluate('document.activeElement.dataset.testid');
-  await expect.poll(focused).toBe('image-edit-tool-outpaint');
+  await expect.poll(focused).toBe('image-edit-apply-outpaint');
   // The picture has the chosen shape now, so the same press would pay for nothing.
   await find('outpaint-source').waitFor();
   expect(await find('apply-outpaint').isEnabled()).toBe(false);

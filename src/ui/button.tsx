@@ -1,5 +1,6 @@
 import type { ComponentProps, ReactNode } from 'react';
 import styles from './button.module.css';
+import { useKeptFocus } from './kept-focus.ts';
 
 interface ButtonProps extends ComponentProps<'button'> {
   testId: string;
@@ -19,7 +20,14 @@ export function Button({
 }: ButtonProps) {
   const classes = [styles.button, styles[look], styles[size], className].filter(Boolean).join(' ');
   return (
-    <button type="button" data-testid={testId} data-look={look} className={classes} {...rest}>
+    <button
+      type="button"
+      data-testid={testId}
+      data-look={look}
+      className={classes}
+      {...rest}
+      {...useKeptFocus(rest)}
+    >
       {icon}
       {children}
     </button>

@@ -1,5 +1,6 @@
 import type { ComponentProps } from 'react';
 import styles from './icon-button.module.css';
+import { useKeptFocus } from './kept-focus.ts';
 
 interface IconProps {
   testId: string;
@@ -31,6 +32,7 @@ export const IconButton = ({
     type="button"
     {...propsOf({ testId, label, title, className, isOverPicture })}
     {...rest}
+    {...useKeptFocus(rest)}
   />
 );
 

@@ -10,7 +10,6 @@ import {
 } from 'react';
 import { IconButton } from './icon-button.tsx';
 import { addOpenWindow } from './open-windows.ts';
-import { returnFocus } from './return-focus.ts';
 import { useLingering } from './use-lingering.ts';
 import { useModalTouchLock } from './use-modal-touch-lock.ts';
 import styles from './window.module.css';
@@ -58,12 +57,10 @@ function OpenWindow({
     if (isLeaving || !element) return;
     element.showModal();
     const removeOpenWindow = addOpenWindow(element);
-    const stopReturning = returnFocus(element);
     if (firstFocus) element.querySelector<HTMLElement>(firstFocus)?.focus();
     // The page can be used again while the window is still fading out.
     return () => {
       removeOpenWindow();
-      stopReturning();
       element.close();
       keepFocusInWindow();
     };

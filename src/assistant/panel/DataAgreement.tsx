@@ -6,7 +6,6 @@ import { Button } from '../../ui/button.tsx';
 import { Notice } from '../../ui/notice.tsx';
 import { openChat } from '../../ui/open-view.ts';
 import { useSpokenNews } from '../../ui/spoken-news.tsx';
-import { whileBusy } from '../../ui/while-busy.ts';
 import { assistant } from '../assistant.ts';
 import { clearDraft, isDraft } from '../composer/draft.ts';
 import styles from './data-agreement.module.css';
@@ -59,7 +58,8 @@ export function DataAgreement() {
           testId="new-agent-agree"
           look="primary"
           size="large"
-          {...whileBusy(isSaving, saveAgentDataConsent)}
+          disabled={isSaving}
+          onClick={saveAgentDataConsent}
         >
           Agree and continue
         </Button>

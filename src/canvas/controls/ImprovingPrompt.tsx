@@ -4,7 +4,6 @@ import { useNode } from '../../document/store.ts';
 import { PromptInputButton } from '../../ui/prompt-input/prompt-input.tsx';
 import light from '../../ui/running-light.module.css';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
-import { whileBusy } from '../../ui/while-busy.ts';
 import { hasImprovedPrompt } from '../actions/improve-prompt.ts';
 import editor from './prompt-editor.module.css';
 
@@ -31,7 +30,8 @@ export function ImproveButton({ id, isBusy, onImprove }: ImproveButtonProps) {
           aria-label="Improve prompt"
           aria-pressed={isImproved}
           data-testid="node-improve-prompt"
-          {...whileBusy(isBusy, onImprove)}
+          disabled={isBusy}
+          onClick={onImprove}
         >
           <Sparkle size={14} fill={isImproved ? 'currentColor' : 'none'} />
         </PromptInputButton>

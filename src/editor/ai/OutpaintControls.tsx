@@ -3,7 +3,6 @@ import { useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { Button } from '../../ui/button.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
-import { whileBusy } from '../../ui/while-busy.ts';
 import { AspectRatioMenu } from '../crop/AspectRatioMenu.tsx';
 import { AspectIcon, aspectText, OUTPAINT_ASPECT_PRESETS } from '../crop/aspects.tsx';
 import { useEdit, useEditor, useEscape } from '../editor-context.tsx';
@@ -83,8 +82,8 @@ export function OutpaintControls() {
           label="Polish outpaint prompt with AI"
           tip="Polish prompt"
           testId="image-edit-polish-outpaint-prompt"
-          disabled={busyWith !== 'polishing' && (isBusy || !isReady)}
-          {...whileBusy(busyWith === 'polishing', () => polishOutpaintPrompt(editor))}
+          disabled={isBusy || !isReady}
+          onClick={() => polishOutpaintPrompt(editor)}
         >
           {busyWith === 'polishing' ? (
             <Spinner size={20} />

@@ -1,7 +1,6 @@
 import type { ReactNode } from 'react';
 import { Button } from '../../ui/button.tsx';
 import { Spinner } from '../../ui/spinner.tsx';
-import { whileBusy } from '../../ui/while-busy.ts';
 import { useEdit, useEditor } from '../editor-context.tsx';
 import type { AiToolId } from '../model/edit-session.ts';
 import { runImageTool } from './run-image-tool.ts';
@@ -26,8 +25,8 @@ export function ToolAction({ tool, icon, disabled = false, children }: ToolActio
       look="primary"
       icon={isRunning ? <Spinner /> : icon}
       aria-busy={isRunning || undefined}
-      disabled={!isRunning && (disabled || !isPossible)}
-      {...whileBusy(isRunning, () => runImageTool(editor, tool))}
+      disabled={disabled || !isPossible}
+      onClick={() => runImageTool(editor, tool)}
     >
       {children}
     </Button>

@@ -5,7 +5,6 @@ import { MenuItem, menuKeys } from '../../ui/menu-button.tsx';
 import popupStyles from '../../ui/popup.module.css';
 import { useSounds } from '../../ui/sounds/use-sounds.ts';
 import { useSpokenNews } from '../../ui/spoken-news.tsx';
-import { whileBusy } from '../../ui/while-busy.ts';
 import { useEdit, useEditor } from '../editor-context.tsx';
 import styles from './accept-group.module.css';
 import type { EditedImage } from './save-edits.ts';
@@ -20,8 +19,7 @@ export function AcceptGroup({ onAccept }: { onAccept(mode: EditedImage['mode']):
   const menu = useRef<HTMLDivElement>(null);
   const isBusy = busyWith !== undefined;
   const isWorking = isBusy && busyWith !== 'polishing';
-  const isSaving = busyWith === 'saving';
-  const words = isSaving ? 'Saving…' : isWorking ? 'Working…' : 'Accept';
+  const words = busyWith === 'saving' ? 'Saving…' : isWorking ? 'Working…' : 'Accept';
   useSpokenNews(isWorking ? words : undefined);
   const common = {
     disabled: isBusy,
@@ -52,11 +50,10 @@ export function AcceptGroup({ onAccept }: { onAccept(mode: EditedImage['mode']):
           look="primary"
           aria-label="Accept and save new"
           {...common}
-          disabled={isBusy && !isSaving}
-          {...whileBusy(isSaving, () => {
+          onClick={() => {
             playClickSound();
             accept('new-node');
-          })}
+          }}
         >
           {words}
         </Button>
@@ -66,10 +63,9 @@ export function AcceptGroup({ onAccept }: { onAccept(mode: EditedImage['mode']):
           className={styles.options}
           aria-label="Show save options"
           aria-haspopup="menu"
-          popoverTarget={isSaving ? undefined : menuId}
+          popoverTarget={menuId}
           {...common}
-          disabled={isBusy && !isSaving}
-          {...whileBusy(isSaving, playClickSound)}
+          onClick={playClickSound}
         >
           <ChevronDown size={16} aria-hidden />
         </Button>

@@ -5,7 +5,6 @@ import { AcceptGroup } from './AcceptGroup.tsx';
 import { Confirmations } from './Confirmations.tsx';
 import styles from './editor-contents.module.css';
 import { useEditorKeys } from './editor-keys.ts';
-import { useFocusAfterWaiting } from './focus-after-waiting.ts';
 import { Heading } from './Heading.tsx';
 import { Stage } from './Stage.tsx';
 import { type EditedImage, type SaveEditedImage, saveEdits } from './save-edits.ts';
@@ -33,7 +32,6 @@ export function EditorContents({
   const root = useRef<HTMLDivElement>(null);
   const title = useRef<HTMLInputElement>(null);
   useEditorKeys(editor, root);
-  useFocusAfterWaiting(editor, root);
   const isOverPicture = useStore(
     editor.view,
     ({ stage, zoomLayout }) => (stage.height - zoomLayout.contentHeight) / 2 < TOP_BAR_HEIGHT,

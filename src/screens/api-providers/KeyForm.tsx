@@ -36,7 +36,7 @@ export function KeyForm({ provider, state, isChecking, isRefused, troubleId }: K
           aria-label={placeholder.replace('Enter ', '')}
           aria-invalid={isRefused}
           aria-describedby={isRefused ? troubleId : undefined}
-          disabled={isChecking}
+          readOnly={isChecking}
           value={state.keyValues[key] ?? ''}
           data-ph-mask
           data-testid={`api-provider-key-${id}`}

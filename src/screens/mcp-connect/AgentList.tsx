@@ -1,5 +1,6 @@
 import { useId } from 'react';
 import { MCP_CLIENTS, type McpAgentStatus } from '../../../shared/mcp/types.ts';
+import { useKeptFocus } from '../../ui/kept-focus.ts';
 import { Spinner } from '../../ui/spinner.tsx';
 import switches from '../../ui/switch.module.css';
 import unseen from '../../ui/unseen.module.css';
@@ -98,7 +99,7 @@ function AgentRow({ agent, isUpdating, isDisabled, onChange }: AgentRowProps) {
         className={switches.switch}
         aria-label={name}
         aria-describedby={statusId}
-        disabled={isDisabled}
+        {...useKeptFocus<HTMLInputElement>({ disabled: isDisabled })}
         checked={installed}
         data-testid={`mcp-connect-switch-${id}`}
         onChange={({ target }) => onChange(target.checked)}

@@ -1,4 +1,5 @@
 import { type ComponentProps, type ReactNode, useLayoutEffect, useRef } from 'react';
+import { useKeptFocus } from '../kept-focus.ts';
 import styles from './prompt-input.module.css';
 
 const LOWEST = 40;
@@ -40,7 +41,12 @@ export const PromptInputTools = ({ className, ...rest }: ComponentProps<'div'>) 
 );
 
 export const PromptInputButton = ({ className, ...rest }: ComponentProps<'button'>) => (
-  <button {...rest} type="button" className={join(styles.button, className)} />
+  <button
+    {...rest}
+    {...useKeptFocus(rest)}
+    type="button"
+    className={join(styles.button, className)}
+  />
 );
 
 /** A text field that grows with its text up to a limit, and then scrolls. */

@@ -11,7 +11,6 @@ import {
 import { Button } from '../../../ui/button.tsx';
 import { IconButton } from '../../../ui/icon-button.tsx';
 import { Spinner } from '../../../ui/spinner.tsx';
-import { whileBusy } from '../../../ui/while-busy.ts';
 import { closeSettings } from '../open-state.ts';
 import settings from '../settings.module.css';
 import styles from './balance.module.css';
@@ -78,10 +77,11 @@ function ProviderCard({ id, state, view }: ProviderCardProps) {
           <IconButton
             label="Refresh balance"
             testId={`refresh-balance-${id}`}
-            {...whileBusy(view.isLoading, () => {
+            disabled={view.isLoading}
+            onClick={() => {
               setAsked(true);
               loadProviderBalance(id);
-            })}
+            }}
           >
             {view.isLoading ? <Spinner size={14} /> : <RefreshCw size={14} aria-hidden />}
           </IconButton>

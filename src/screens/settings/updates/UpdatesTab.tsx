@@ -5,7 +5,6 @@ import { createWindowStore } from '../../../backend/kept-for-account.ts';
 import { checkForUpdates, readUpdaterState, useUpdater } from '../../../backend/updater.ts';
 import { Button } from '../../../ui/button.tsx';
 import bars from '../../../ui/progress.module.css';
-import { whileBusy } from '../../../ui/while-busy.ts';
 import { restart } from '../../../workflow/restart.ts';
 import { closeSettings } from '../open-state.ts';
 import settings from '../settings.module.css';
@@ -91,8 +90,8 @@ function UpdaterControls() {
       )}
       <Button
         testId="check-for-updates"
-        disabled={!enabled || status === 'downloading'}
-        {...whileBusy(status === 'checking', checkForUpdates)}
+        disabled={!enabled || status === 'downloading' || status === 'checking'}
+        onClick={checkForUpdates}
       >
         {status === 'checking' ? 'Checking…' : 'Check for Updates'}
       </Button>
