@@ -21,6 +21,7 @@ import { createLibraryFolders, resolveLibraryDir } from './services/library/libr
 import { startServer } from './start-server.ts';
 import { followProxiesOfWindow } from './utils/find-proxy.ts';
 import { joinLivingProcesses } from './utils/living-processes.ts';
+import { runAtExit } from './utils/run-program.ts';
 import { keepSecretsOutOfLog } from './utils/secret-free-log.ts';
 
 const { env } = process;
@@ -41,7 +42,7 @@ try {
     if (parts.browserKey) printAddress(server, parts.browserKey);
     parts.agentStores.begin();
     process.once('exit', parts.agentStores.close);
-    process.once('exit', parts.generations.noteOrderlyEnd);
+    runAtExit(parts.generations.noteOrderlyEnd);
     if (parts.agentStores.runs.activeRuns().length) void parts.openNewAgent();
     const { stop } = parts.generations.startGenerationRecoveryReconciliation(parts.appLocals);
     server.once('close', stop);
