@@ -51,6 +51,24 @@ interface Work {
 /** Makes the width and height even, which H.264 needs. */
 export const EVEN_SIDES = 'scale=trunc(iw/2)*2:trunc(ih/2)*2';
 
+/**
+ * Turns the colours of an HDR clip into those of usual screens. Its white is 203 nits bright, and what is
+ * brighter is cut off.
+ */
+const HDR_COLOURS =
+  'zscale=t=linear:npl=203,format=gbrpf32le,zscale=p=bt709,tonemap=clip,zscale=t=bt709:m=bt709:r=tv,format=yuv420p';
+
+/** How phones that film in HDR store the brightness. Where that is ignored, the pictures are pale. */
+const HDR_CURVES = ['arib-std-b67', 'smpte2084'];
+
+/** The filters that a clip needs for usual colours. Some versions of FFmpeg lack them. */
+export async function colourFilters(video: Stream | undefined) {
+  if (!HDR_CURVES.includes(video?.color_transfer ?? '')) return [];
+  const question = ['-hide_banner', '-h', 'filter=zscale'];
+  const help = await runProgram(ffmpegProgram(), question, { label: 'FFmpeg' });
+  return help.startsWith('Filter') ? [HDR_COLOURS] : [];
+}
+
 export const UNREADABLE_RECORDING = 'UNREADABLE_RECORDING';
 
 /** What FFmpeg's last lines say about the reason, as the system's code for it or as our own. */
@@ -121,6 +139,7 @@ export interface Stream {
   disposition?: { attached_pic: number };
   width?: number;
   height?: number;
+  color_transfer?: string;
   side_data_list?: { rotation?: number }[];
 }
 
@@ -133,7 +152,8 @@ async function askFFprobe(input: string, questions: string[]): Promise<Answer> {
 
 /** The streams, length and tags of a recording. Throws for any other file. */
 export async function readRecording(input: string) {
-  const ofStreams = 'stream=index,codec_type,codec_name:stream_disposition=attached_pic';
+  const ofStreams =
+    'stream=index,codec_type,codec_name,color_transfer:stream_disposition=attached_pic';
   const { streams, format } = await askFFprobe(input, [
     '-show_entries',
     `${ofStreams}:format=duration:format_tags`,

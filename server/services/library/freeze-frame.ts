@@ -3,7 +3,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import type { FrozenFrame } from '../../../shared/library-documents.ts';
-import { isFFmpegAvailable, readFrameTimes, readRecording, runFFmpeg } from '../../utils/ffmpeg.ts';
+import {
+  colourFilters,
+  isFFmpegAvailable,
+  readFrameTimes,
+  readRecording,
+  runFFmpeg,
+} from '../../utils/ffmpeg.ts';
 import { findFileInside } from '../../utils/file-inside.ts';
 import { makeFolder } from '../../utils/files.ts';
 import { installAdvice } from '../../utils/installed-programs.ts';
@@ -115,7 +121,9 @@ async function extractFrame(input: string, from: number) {
   const folder = await mkdtemp(join(tmpdir(), 'morlavex-freeze-frame-'));
   try {
     const file = join(folder, 'frame.png');
-    const output = ['-frames:v', '1', '-f', 'image2', file];
+    const { video } = await readRecording(input).catch(() => ({ video: undefined }));
+    const filters = ['null', ...(await colourFilters(video))].join();
+    const output = ['-vf', filters, '-frames:v', '1', '-f', 'image2', file];
     await runFFmpeg({ input, from, output }, { label: 'FFmpeg freeze-frame extraction' });
     const frame = await readFile(file).catch(() => undefined);
     if (frame && (await isEmpty(frame))) throw new Error('FFmpeg produced an empty frame image');

@@ -148,6 +148,26 @@ test('a film keeps its picture and sound, and no notes of the camera', async () 
   expect(readFileSync(path).includes('GPS(')).toBe(false);
 });
 
+test.each(['arib-std-b67', 'smpte2084'])(
+  'a clip that a phone has filmed in HDR (%s) keeps its colours',
+  async (curve) => {
+    const colours = `colorprim=bt2020:transfer=${curve}:colormatrix=bt2020nc`;
+    const toHdr = [
+      'format=yuv444p,setparams=color_primaries=bt709:color_trc=bt709:colorspace=bt709',
+      'zscale=tin=bt709:pin=bt709:min=bt709:rin=tv:t=linear:npl=203,format=gbrpf32le',
+      `zscale=p=bt2020:t=${curve}:m=bt2020nc:r=tv:npl=203,format=yuv420p10le`,
+    ];
+    const codec = ['-c:v', 'libx265', '-x265-params', `log-level=0:${colours}`];
+    record(...film('0xC04020'), '-vf', toHdr.join(), ...codec, inFolder('phone.mov'));
+    const { path } = await receive('phone.mov', 'video');
+    const frame = inFolder('frame.png');
+    record('-i', path, '-frames:v', '1', '-vf', 'scale=in_color_matrix=bt709', frame);
+    const [red = 0, green = 0, blue = 0] = await sharp(frame).raw().toBuffer();
+    // 192, 64, 32, give or take what is lost on the way. Without a conversion, red would be below 160.
+    expect([red > 180, green < 80, blue < 50]).toEqual([true, true, true]);
+  },
+);
+
 test('what can harm or is of no use is refused in plain words', async () => {
   const other = inFolder('other.mp4');
   record(...film('red'), other);

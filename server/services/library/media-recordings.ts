@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import { MEDIA_FORMATS, type MediaFormat } from '../../../shared/media-types.ts';
 import {
+  colourFilters,
   EVEN_SIDES,
   isFFmpegAvailable,
   readRecording,
@@ -60,14 +61,15 @@ export async function makeRecordingUsable(
   // Drones and action cameras record the place as an extra stream.
   const tellsPlace = hasNotes || tags.some((tag) => /location/i.test(tag));
   const plays = format?.kind === kind && format.codecs?.includes(stream.codec_name);
-  const isFine = plays && hasUsualSound && !tellsPlace;
+  const colours = kind === 'video' ? await colourFilters(stream) : [];
+  const isFine = plays && hasUsualSound && !tellsPlace && colours.length === 0;
   if (isFine && duration > 0) return own;
 
   const copy = isFine
     ? // What a browser records doesn't always contain its length, which a copy does.
       { extension, options: ['-c', 'copy'] }
     : kind === 'video'
-      ? videoConversion(video!, audio)
+      ? videoConversion(colours, video!, audio)
       : audioConversion(audio!);
   const path = join(folder, `converted.${copy.extension}`);
   const output = ['-map_metadata', '-1', ...copy.options, path];
@@ -82,10 +84,11 @@ export async function makeRecordingUsable(
  * Chooses the options for a video file. Streams that already play everywhere are copied without a
  * loss of quality.
  */
-function videoConversion(video: Stream, audio?: Stream) {
-  const copiesVideo = MEDIA_FORMATS.some(
+function videoConversion(colours: string[], video: Stream, audio?: Stream) {
+  const fits = MEDIA_FORMATS.some(
     ({ extensions, codecs }) => extensions.includes('mp4') && codecs?.includes(video.codec_name),
   );
+  const copiesVideo = fits && colours.length === 0;
   const copiesAudio = ['aac', 'mp3'].includes(audio?.codec_name ?? '');
   const newVideo = ['libx264', '-preset', 'fast', '-crf', '18', '-pix_fmt', 'yuv420p'];
   return {
@@ -95,7 +98,7 @@ function videoConversion(video: Stream, audio?: Stream) {
       `0:${video.index}`,
       ...(audio ? ['-map', `0:${audio.index}`] : []),
       '-c:v',
-      ...(copiesVideo ? ['copy'] : [...newVideo, '-vf', EVEN_SIDES]),
+      ...(copiesVideo ? ['copy'] : [...newVideo, '-vf', [...colours, EVEN_SIDES].join()]),
       '-c:a',
       copiesAudio ? 'copy' : 'aac',
       '-movflags',

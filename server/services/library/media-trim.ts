@@ -4,6 +4,7 @@ import { basename, dirname, join, resolve } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import type { TrimmedMedia } from '../../../shared/library-documents.ts';
 import {
+  colourFilters,
   EVEN_SIDES,
   isFFmpegAvailable,
   readFrameTimes,
@@ -152,8 +153,9 @@ async function filtersFor(input: string) {
   const lengths = times.slice(1).map((time, index) => time - times[index]!);
   const usual = lengths.toSorted((a, b) => a - b)[lengths.length >> 1] ?? 0;
   const longest = Math.max(STILL_SECONDS, usual * STILL_FRAMES);
+  const { video } = await readRecording(input).catch(() => ({ video: undefined }));
   const isStill = lengths.some((length) => length > longest);
-  return isStill ? `fps=30,${EVEN_SIDES}` : EVEN_SIDES;
+  return [...(isStill ? ['fps=30'] : []), ...(await colourFilters(video)), EVEN_SIDES].join();
 }
 
 /**
