@@ -1,8 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { startCloud } from '../sandbox/cloud/server.ts';
-import { startGateway } from '../sandbox/gateway/server.ts';
 import { buildWhenChanged } from './build.ts';
+import { startCloudUnlessConfigured } from './cloud.ts';
 import { hasDisplay, installMissingTools } from './machine.ts';
 import { run } from './run.js';
 
@@ -50,16 +49,4 @@ function installedElectron() {
   if (!existsSync(pointer)) return undefined;
   const program = join(folder, 'dist', readFileSync(pointer, 'utf8').trim());
   return existsSync(program) ? program : undefined;
-}
-
-async function startCloudUnlessConfigured() {
-  if (process.env.APP_BACKEND_BASE_URL || process.env.APP_CLOUD_BASE_URL) return undefined;
-  const dataDir = process.env.MORLAVEX_SANDBOX_DATA || join(root, '.sandbox');
-  const gateway = await startGateway({ dataDir });
-  const cloud = await startCloud({ dataDir, gatewayUrl: gateway.url });
-  Object.assign(process.env, cloud.settings);
-  console.log(
-    'No account service is configured: the sandbox stands in. Any e-mail address signs in.',
-  );
-  return { close: () => Promise.all([cloud.close(), gateway.close()]) };
 }

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { cloudBaseUrl } from '../server/utils/cloud-base-url.ts';
 import { packageApplication } from './package-application.ts';
+import { warnOfMissingSignIn } from './public-settings.ts';
 import { run } from './run.js';
 
 const root = join(import.meta.dirname, '..');
@@ -12,7 +12,7 @@ process.exitCode = await makeInstallers(process.argv.slice(2));
 /** Creates the installers for the current system. */
 async function makeInstallers(options: string[]) {
   if (existsSync('.env.production')) process.loadEnvFile('.env.production');
-  if (!cloudBaseUrl()) console.warn('Nobody can sign in: APP_BACKEND_BASE_URL is not set.');
+  warnOfMissingSignIn();
   if (!process.env.APP_UPDATE_BASE_URL) {
     console.warn('No updates will come: APP_UPDATE_BASE_URL is not set.');
   }

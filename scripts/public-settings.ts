@@ -1,3 +1,5 @@
+import { cloudBaseUrl } from '../server/utils/cloud-base-url.ts';
+
 /**
  * The settings that are packed into the installed application. Everybody can read them there, so this
  * list must contain no secrets.
@@ -24,6 +26,16 @@ const PUBLIC_SETTINGS = [
   'MORLAVEX_XAI_BILLING_URL',
   'MORLAVEX_PIKA_API_URL',
 ];
+
+const SIGN_IN_SETTINGS = ['API_KEY', 'AUTH_DOMAIN', 'PROJECT_ID', 'APP_ID', 'MESSAGING_SENDER_ID'];
+
+/** Warns about missing settings without which nobody can sign in. */
+export function warnOfMissingSignIn() {
+  const names = SIGN_IN_SETTINGS.map((name) => `APP_SIGN_IN_${name}`);
+  const missing = names.filter((name) => !process.env[name]);
+  if (!cloudBaseUrl()) missing.unshift('APP_BACKEND_BASE_URL');
+  if (missing.length > 0) console.warn(`Nobody can sign in without ${missing.join(', ')}.`);
+}
 
 /** The public settings of an environment, as the text of an environment file. */
 export const publicSettings = (env: NodeJS.ProcessEnv) =>

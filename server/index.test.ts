@@ -102,9 +102,10 @@ test('for a browser, the start prints an address that opens the backend, today a
       if (said.includes('?key=')) break;
     }
     const [, port, key] =
-      /^Open Morlavex at http:\/\/localhost:(\d+)\/\?key=(\w+)$/m.exec(said) ?? [];
+      /^Open Morlavex at http:\/\/127\.0\.0\.1:(\d+)\/\?key=(\w+)$/m.exec(said) ?? [];
+    expect(said).not.toContain('localhost');
     const ask = (path: string, headers = {}) =>
-      fetch(`http://localhost:${port}${path}`, { headers, redirect: 'manual' });
+      fetch(`http://127.0.0.1:${port}${path}`, { headers, redirect: 'manual' });
     expect((await ask('/api/keys/status')).status).toBe(403);
     expect((await ask('/library/images/none.png')).status).toBe(403);
     const [cookie = ''] = (await ask(`/?key=${key}`)).headers.getSetCookie();

@@ -1,6 +1,4 @@
 import './load-environment.ts';
-import type { Server } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { messageOf } from '../shared/failure.ts';
 import { createApp } from './app.ts';
@@ -33,13 +31,13 @@ try {
     followProxiesOfWindow();
   }
   const parts = buildParts();
-  const server = startServer(createApp(parts), Number(env.PORT || 3001)).once('error', fail);
+  const port = Number(env.PORT || 3001);
+  const server = startServer(createApp(parts), port, parts.browserKey).once('error', fail);
   // Start working on jobs only now: while the port was taken, another backend may still have been
   // working on them.
   server.once('listening', () => {
     // Loaded only now, since it takes a while.
     import('./utils/connections.ts').then(({ routeAllRequests }) => routeAllRequests());
-    if (parts.browserKey) printAddress(server, parts.browserKey);
     parts.agentStores.begin();
     process.once('exit', parts.agentStores.close);
     runAtExit(parts.generations.noteOrderlyEnd);
@@ -93,12 +91,6 @@ function buildParts() {
     browserKey: pageDir && !windowToken ? readBrowserKey(configFolder()) : undefined,
     pageUrl: env.MORLAVEX_PAGE_URL,
   };
-}
-
-/** Prints the address for the browser. The console would leave the key out, as it does in logs. */
-function printAddress(server: Server, key: string) {
-  const { port } = server.address() as AddressInfo;
-  process.stdout.write(`Open Morlavex at http://localhost:${port}/?key=${key}\n`);
 }
 
 /**

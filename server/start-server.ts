@@ -7,9 +7,10 @@ const DEFAULT_REQUEST_TIMEOUT_MS = 25 * 60_000;
 const LARGEST_HEADERS = 1024 ** 2;
 
 /**
- * Starts the server on the loopback interface only. The shell waits for the line that it prints.
+ * Starts the server on the loopback interface only. The shell waits for the line that it prints; a person
+ * with a browser reads the address there, with the key that lets them in.
  */
-export function startServer(app: Express, port: number): Server {
+export function startServer(app: Express, port: number, browserKey?: string): Server {
   if (!Number.isInteger(port) || port < 0 || port > 65535) {
     throw new Error('PORT must be a number from 0 to 65535.');
   }
@@ -22,6 +23,12 @@ export function startServer(app: Express, port: number): Server {
   server.timeout = timeout;
   return server.listen(port, '127.0.0.1', () => {
     const bound = (server.address() as AddressInfo).port;
+    if (browserKey) {
+      // Another user of this computer could answer at "localhost", which is also `::1`, and would get the
+      // key. The console would leave it out, as it does in logs.
+      process.stdout.write(`Open Morlavex at http://127.0.0.1:${bound}/?key=${browserKey}\n`);
+      return;
+    }
     const url = `http://localhost:${bound}`;
     console.log(`Backend server running on ${url}`);
     process.send?.({ port: bound, url });

@@ -65,7 +65,10 @@ export interface ClosingEvent {
   waitsFor?: { generations: number; isWritingFiles: boolean; isSaving: boolean };
 }
 
-/** Settings that the shell reads at start and passes to the page. */
+/** The element of the start page in which a browser gets the settings, as encoded JSON. */
+export const SETTINGS_ELEMENT = 'morlavex-settings';
+
+/** Settings that the shell, or the backend for a browser, reads at start and passes to the page. */
 export interface PageSettings {
   signIn: SignInSettings;
   cloudBaseUrl: string;

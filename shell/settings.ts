@@ -1,7 +1,4 @@
-import { cloudBaseUrl } from '../server/utils/cloud-base-url.ts';
-import { readAnalyticsSettings } from '../shared/analytics/settings.ts';
-import type { PageSettings } from '../shared/page-bridge.ts';
-import { readSignInSettings } from '../shared/sign-in-settings.ts';
+import { readPageSettings } from '../server/utils/page-settings.ts';
 import { withoutTrailingSlashes } from '../shared/without-trailing-slashes.ts';
 
 /** Reads the shell's settings from the environment. */
@@ -21,7 +18,11 @@ export function readShellSettings(isPackaged: boolean) {
     outsideBackend: readOutsideBackend(env),
     /** The address of a development server. Without it the built page is shown. */
     pageUrl,
-    page: readPageSettings(env, isPackaged, deepLinkScheme),
+    page: readPageSettings({
+      returnScheme: deepLinkScheme,
+      hasDevelopmentAccount:
+        !isPackaged && Boolean(env.APP_DEVELOPMENT_EMAIL && env.APP_DEVELOPMENT_PASSWORD),
+    }),
   };
 }
 
@@ -35,21 +36,5 @@ function readOutsideBackend(env: NodeJS.ProcessEnv) {
     address: withoutTrailingSlashes(env.MORLAVEX_BACKEND_URL),
     capabilityToken: env.MORLAVEX_BACKEND_CAPABILITY_TOKEN ?? '',
     windowToken: env.MORLAVEX_BACKEND_WINDOW_TOKEN ?? '',
-  };
-}
-
-function readPageSettings(
-  env: NodeJS.ProcessEnv,
-  isPackaged: boolean,
-  returnScheme: string,
-): PageSettings {
-  return {
-    signIn: readSignInSettings(env),
-    cloudBaseUrl: cloudBaseUrl(),
-    websiteBaseUrl: env.APP_WEBSITE_BASE_URL ?? '',
-    returnScheme,
-    analytics: readAnalyticsSettings(),
-    hasDevelopmentAccount:
-      !isPackaged && Boolean(env.APP_DEVELOPMENT_EMAIL && env.APP_DEVELOPMENT_PASSWORD),
   };
 }

@@ -1,13 +1,13 @@
 import { readAnalyticsSettings } from '../../shared/analytics/settings.ts';
 import type { DevelopmentAccount } from '../../shared/contracts/shell.ts';
-import type { PageSettings } from '../../shared/page-bridge.ts';
+import { type PageSettings, SETTINGS_ELEMENT } from '../../shared/page-bridge.ts';
 import { readSignInSettings } from '../../shared/sign-in-settings.ts';
 import { withoutTrailingSlashes } from '../../shared/without-trailing-slashes.ts';
 import { callShell } from './shell.ts';
 
-/** The settings of the page. They come from the shell or, in a browser, from the build. */
+/** The settings of the page. They come from the shell or, in a browser, from the backend or the build. */
 export const pageSettings = readPageSettings(
-  globalThis.window?.morlavex?.settings ?? readBuildSettings(),
+  globalThis.window?.morlavex?.settings ?? readServedSettings() ?? readBuildSettings(),
 );
 
 function readPageSettings(given: PageSettings): PageSettings {
@@ -17,6 +17,12 @@ function readPageSettings(given: PageSettings): PageSettings {
     websiteBaseUrl: withoutTrailingSlashes(given.websiteBaseUrl),
     returnScheme: given.returnScheme.trim().replace(/:\/*$/, ''),
   };
+}
+
+function readServedSettings(): PageSettings | undefined {
+  const element = globalThis.document?.querySelector(`meta[name="${SETTINGS_ELEMENT}"]`);
+  const content = element?.getAttribute('content');
+  return content ? JSON.parse(decodeURIComponent(content)) : undefined;
 }
 
 function readBuildSettings(): PageSettings {

@@ -1,7 +1,6 @@
-import { cpSync, globSync, readFileSync, writeFileSync } from 'node:fs';
+import { cpSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Browser, Page } from 'playwright-core';
-import { build } from 'vite';
 import { afterAll, beforeAll, beforeEach, vi } from 'vitest';
 import { createAppLocals } from '../../server/app-locals.ts';
 import { openDatabase } from '../../server/db/database.ts';
@@ -12,31 +11,12 @@ import { serveBackend } from './backend.ts';
 import { launchBrowser } from './canvas-browser.ts';
 import { openNewCanvas } from './new-canvas.ts';
 import { removeBlur } from './plain-drawing.ts';
-import { makeOnce } from './run-folder.ts';
-
-const placeholder = (name: string) => `http://${name.toLowerCase().replaceAll('_', '-')}.invalid`;
-
-/** Builds the page for browsers, with placeholders for the settings, which differ for each test. */
-async function buildPage(outDir: string, settings: Record<string, string>) {
-  for (const name of Object.keys(settings)) vi.stubEnv(name, placeholder(name));
-  await build({ logLevel: 'error', build: { outDir } });
-}
-
-function insertSettings(pageDir: string, settings: Record<string, string>) {
-  for (const file of globSync(join(pageDir, '**/*.{html,js}'))) {
-    let text = readFileSync(file, 'utf8');
-    for (const [name, value] of Object.entries(settings)) {
-      text = text.replaceAll(placeholder(name), value);
-    }
-    writeFileSync(file, text);
-  }
-}
 
 const BROWSER_KEY = 'k'.repeat(32);
 
 /**
- * Builds the page for browsers, and serves it with the backend, without the desktop application. The tests
- * of a file share an account and the tab `served.page`, in which each starts with an empty canvas.
+ * Serves the built page with the backend, without the desktop application. The tests of a file share an
+ * account and the tab `served.page`, in which each starts with an empty canvas.
  */
 export function serveBrowserPage() {
   const served = {} as { profile: Profile; pageDir: string; url: string; page: Page };
@@ -48,11 +28,9 @@ export function serveBrowserPage() {
     const { folder, libraryDir } = profile;
     const pageDir = join(folder, 'page');
     Object.assign(served, { profile, pageDir });
-    const { settings } = profile.cloud;
-    const built = await makeOnce('browser-page', (outDir) => buildPage(outDir, settings));
-    cpSync(built, pageDir, { recursive: true });
-    insertSettings(pageDir, settings);
-    for (const [name, value] of Object.entries(settings)) vi.stubEnv(name, value);
+    // Some tests change it, as a newer build would.
+    cpSync(join(import.meta.dirname, '../../dist'), pageDir, { recursive: true });
+    for (const [name, value] of Object.entries(profile.cloud.settings)) vi.stubEnv(name, value);
     createLibraryFolders(libraryDir);
     const jobs = createGenerationJobs(openDatabase(libraryDir));
     const locals = createAppLocals({ libraryDir, configDir: join(folder, 'config') }, {});

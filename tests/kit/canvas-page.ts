@@ -1,10 +1,8 @@
 import { once } from 'node:events';
-import { mkdirSync } from 'node:fs';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import express from 'express';
-import { build, createServer, type InlineConfig } from 'vite';
+import { build, type InlineConfig } from 'vite';
 import { libraryFileRoutes } from '../../server/routes/library-files.ts';
 import { canvases } from '../fixtures/canvases.ts';
 import { drawClips } from '../fixtures/draw-clips.ts';
@@ -27,7 +25,7 @@ const partOfWindow = (page: string): InlineConfig => ({
     },
   ],
 });
-const canvasPage = partOfWindow('/src/canvas/canvas-page.tsx');
+export const canvasPage = partOfWindow('/src/canvas/canvas-page.tsx');
 
 /** Serves a page with only the canvas, showing a prepared one, for example `?canvas=failures`. */
 export const serveCanvasPage = async () =>
@@ -57,7 +55,7 @@ async function serve(name: string, page: InlineConfig, library = express()) {
   };
 }
 
-async function drawLibrary(libraryDir: string) {
+export async function drawLibrary(libraryDir: string) {
   for (const make of Object.values(canvases)) {
     await drawPictures(libraryDir, make());
     await drawClips(libraryDir, make());
@@ -65,23 +63,5 @@ async function drawLibrary(libraryDir: string) {
 }
 
 /** Serves the media of a library folder with the backend's route. */
-const libraryRoutes = (libraryDir: string) =>
+export const libraryRoutes = (libraryDir: string) =>
   express().use('/library', libraryFileRoutes({ libraryDir }));
-
-if (import.meta.main) {
-  const libraryDir = join(tmpdir(), 'morlavex-canvases');
-  mkdirSync(libraryDir, { recursive: true });
-  await drawLibrary(libraryDir);
-  const library = libraryRoutes(libraryDir);
-  const server = await createServer({
-    ...canvasPage,
-    server: { host: '127.0.0.1', port: 5199 },
-    plugins: [
-      ...(canvasPage.plugins ?? []),
-      { name: 'library', configureServer: ({ middlewares }) => void middlewares.use(library) },
-    ],
-  });
-  await server.listen();
-  const [url] = server.resolvedUrls?.local ?? [];
-  for (const name of Object.keys(canvases)) console.log(`${url}?canvas=${name}`);
-}

@@ -1,0 +1,3 @@
+import { runWithNode24 } from './prepare.js';
+
+runWithNode24('scripts/cards.ts');
