@@ -9,12 +9,10 @@ export function takePastedContent(event: ClipboardEvent<HTMLElement>) {
   const text = event.clipboardData.getData('text/plain');
   const files = [...event.clipboardData.files];
   if (!text && files.length > 0) {
-    event.preventDefault();
     attachFilesToComposer(files);
   } else if (text && !isTextEntryTarget(event.target)) {
-    event.preventDefault();
     appendToDraft(text);
-    // The focus moves to the message field.
-    openChat();
+    // The focus moves to the message field, but only after the event: the browser would paste there, too.
+    setTimeout(openChat);
   }
 }
