@@ -165,7 +165,7 @@ export const CHECKS = {
 
   'each question names a card': ({ happenings }) =>
     ofType(happenings, 'question')
-      .filter(({ nodeIds }) => nodeIds.length === 0)
+      .filter(({ askedIds }) => askedIds.length === 0)
       .map(({ call }) => `${call.toolName} asks about nothing: ${JSON.stringify(call.input)}`),
 
   'each tick stands for something': (turn) => [

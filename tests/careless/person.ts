@@ -137,7 +137,8 @@ export function createPerson(
     // Some don't look closely.
     const isAllowed = isRight || (!isCareful && chance(0.1));
     const nodeIds = nodes.map(({ id }) => id);
-    log.push({ type: 'question', call, nodeIds, isAllowed });
+    const askedIds = Object.keys(asked ?? {});
+    log.push({ type: 'question', call, askedIds, nodeIds, isAllowed });
     if (isAllowed) void assistant.runCanvasToolCall(call);
     else void assistant.rejectToolCall(call);
   }

@@ -35,7 +35,14 @@ export type Happening =
     }
   | { type: 'answer'; reply: Reply; mistakes: readonly MistakeName[] }
   | { type: 'call'; call: AgentToolCall; before: Nodes; after: Nodes; result: AgentToolResult }
-  | { type: 'question'; call: AgentToolCall; nodeIds: readonly string[]; isAllowed: boolean }
+  /** The nodes of a question when it was asked, and those that are left of it when it is answered. */
+  | {
+      type: 'question';
+      call: AgentToolCall;
+      askedIds: readonly string[];
+      nodeIds: readonly string[];
+      isAllowed: boolean;
+    }
   /** A generation that the service has begun, and will charge for unless it fails. */
   | { type: 'order'; jobId: string; node: WorkflowNode; inputs: readonly string[]; byHand: boolean }
   | { type: 'delivery'; jobId: string; isMade: boolean }

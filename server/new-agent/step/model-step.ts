@@ -56,8 +56,6 @@ export function createModelStep(parts: ModelStepParts) {
     });
     let hadToolActivity = false;
     const calls: ToolCallOfModel[] = [];
-    /** The generations that the answer orders. They may rest on its changes, so they come last. */
-    const orders: ToolCallOfModel[] = [];
     try {
       const { model, request } = await prepareStep(run, messages, { allowTools });
       const watched = {
@@ -74,18 +72,12 @@ export function createModelStep(parts: ModelStepParts) {
         calls.push(part);
         if (!hadToolActivity && answer.text()) conversation.keepWordsOfStep(run, answer.text());
         hadToolActivity = true;
-        if (part.toolName === 'queueNodes') {
-          orders.push(part);
-          continue;
-        }
-        // Stop the time limit: the model has finished, and a tool may take long.
-        clock.pause();
-        await toolCalls.handleToolCall(run, part);
-        clock.modelAnswered();
       }
-      for (const order of orders) {
+      // The model has finished, and a tool may take long.
+      clock.pause();
+      for (const call of inOrder(calls)) {
         if (hasEnded()) return undefined;
-        await toolCalls.handleToolCall(run, order);
+        await toolCalls.handleToolCall(run, call);
       }
     } catch (error) {
       if (hasEnded()) return undefined;
@@ -130,3 +122,16 @@ export function createModelStep(parts: ModelStepParts) {
 /** Some models write the same call several times in one answer. It is meant once. */
 const isRepeated = ({ toolName, input }: ToolCallOfModel, calls: readonly ToolCallOfModel[]) =>
   calls.some((call) => call.toolName === toolName && isDeepStrictEqual(call.input, input));
+
+const FIRST_TOOL = 'createNodes';
+const LAST_TOOL = 'queueNodes';
+
+/**
+ * The calls in the order in which they can work. Some models connect nodes before they create them, or
+ * order a generation before the change that it needs.
+ */
+const inOrder = (calls: readonly ToolCallOfModel[]) =>
+  calls.toSorted((a, b) => placeOf(a) - placeOf(b));
+
+const placeOf = ({ toolName }: ToolCallOfModel) =>
+  Number(toolName === LAST_TOOL) - Number(toolName === FIRST_TOOL);

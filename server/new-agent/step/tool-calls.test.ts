@@ -49,13 +49,14 @@ test('a clear wish for a single node goes before the assistant', async () => {
   expect(await askForShapes(message, [calling(node('16:9'))])).toEqual(['9:16']);
 });
 
-test('the changes of an answer come before its orders, which say whether they were declined', async () => {
-  const names = ['queueNodes', 'updateNodes', 'queueNodes', 'connectNodes'];
+test('nodes are created before they are changed and ordered, and an order says whether it was declined', async () => {
+  const names = ['queueNodes', 'updateNodes', 'queueNodes', 'connectNodes', 'createNodes'];
   const calls = await askFor(
     "Make the gull larger, but don't generate it yet",
     names.map((name) => ({ name })),
   );
   expect(calls).toMatchObject([
+    { toolName: 'createNodes', step: 2 },
     { toolName: 'updateNodes', step: 2 },
     { toolName: 'connectNodes', step: 2 },
     // The same call twice is meant once.
