@@ -6,6 +6,7 @@ export const SERVER_EXECUTED_TOOL_NAMES = [
   'updateVideoProjectState',
   'reviewGeneratedTake',
 ] as const;
+export type ServerToolName = (typeof SERVER_EXECUTED_TOOL_NAMES)[number];
 
 /** The tools that the window runs, since they read or change the canvas. */
 export const FRONTEND_EXECUTED_TOOL_NAMES = [

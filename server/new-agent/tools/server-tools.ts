@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
-import { type Fields, fieldsOf, textOf } from '../../../shared/fields.ts';
+import type { ServerToolName } from '../../../shared/agent/tool-names.ts';
+import { type Fields, fieldsOf, lookUp, textOf } from '../../../shared/fields.ts';
 import {
   type ImageVariation,
   isVideoNode,
@@ -45,7 +46,7 @@ export function createServerTools({
   >;
 }) {
   type Tool = (caller: ToolCaller, input: Fields, toolCallId: string) => Promise<Outcome>;
-  const tools: Record<string, Tool> = {
+  const tools: Record<ServerToolName, Tool> = {
     async loadSkill(caller, input, toolCallId) {
       const skill = loadTrustedSkillById(textOf(input.skillId));
       const { id } = skill;
@@ -138,13 +139,14 @@ export function createServerTools({
     { toolCallId, toolName, input }: ServerToolCall,
   ): Promise<AgentToolResult> {
     const call = { toolCallId, toolName };
-    if (!Object.hasOwn(tools, toolName)) {
+    const run = lookUp(tools, toolName);
+    if (!run) {
       const error = `Unsupported server-executed new-agent tool: ${toolName}`;
       return { ok: false, ...call, error };
     }
     const { signal } = caller.modelOptions ?? {};
     signal?.throwIfAborted();
-    const outcome = await tools[toolName]!(caller, fieldsOf(input), toolCallId);
+    const outcome = await run(caller, fieldsOf(input), toolCallId);
     signal?.throwIfAborted();
     return { ok: true, ...call, ...outcome };
   };
