@@ -33,6 +33,12 @@ test.each([
     },
   },
   {
+    what: 'a result that was ordered before the window opened is named as that',
+    node: { status: 'loading', generationStartTime: 1 },
+    answer: { status: 'success', resultUrl: '/new.png', generationStartedAt: at(11) },
+    patch: { status: 'success', generationRecoveryLabel: 'Recovered result' },
+  },
+  {
     what: 'a picture that was edited stays',
     node: { ...settled, isEditedAsset: true },
     answer: { status: 'success', resultUrl: '/new.png', generationStartedAt: at(11) },

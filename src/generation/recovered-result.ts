@@ -120,10 +120,14 @@ function mergeRecoveredResult(
     ...(found.length > 0 && {
       ...addResults(node, found.map(freshMediaUrl)),
       ...addGenerations(node, [answer]),
-      generationRecoveryLabel: 'Recovered result',
+      generationRecoveryLabel: isAwaitedHere(node) ? undefined : 'Recovered result',
     }),
   };
 }
+
+/** Whether the person has watched the card load since they pressed Generate, so that its result is no surprise. */
+const isAwaitedHere = ({ status, generationStartTime = 0 }: WorkflowNode) =>
+  status === 'loading' && generationStartTime >= performance.timeOrigin;
 
 /** Adds the results that had arrived before the order was cancelled. */
 export const addKeptResults = (node: WorkflowNode, answer: GenerationStatusResponse): NodePatch =>

@@ -65,10 +65,7 @@ test('a pending answer is followed until the picture is there', async () => {
   expect(node()?.status).toBe('loading');
   backendSays({ status: 'success', resultUrl: '/new.png', generationStartedAt: after(1) });
   await vi.advanceTimersByTimeAsync(10_000);
-  expect(node()).toMatchObject({
-    status: 'success',
-    generationRecoveryLabel: 'Recovered result',
-  });
+  expect(node()).toMatchObject({ status: 'success', generationRecoveryLabel: undefined });
   expect(keys([node()?.resultUrl])).toEqual(['/new.png']);
 });
 
