@@ -7,10 +7,10 @@ const LONGEST_NODE_SUMMARY = 900;
 
 /** Describes an attachment that the model can't see, and how it can look at it. */
 export function describeAttachment(attachment: AgentRunAttachment, canvas?: AgentCanvasContext) {
-  const { name } = attachment;
+  const { name, nodeId } = attachment;
   switch (mediumOf(attachment)) {
     case 'video':
-      return `${introduce('video', attachment, canvas)} Use analyze_video with this nodeId or videoUrl when the user asks about its visual or temporal content.`;
+      return `${introduce('video', attachment, canvas)} Use analyze_video with this ${nodeId ? 'nodeId or ' : ''}videoUrl when the user asks about its visual or temporal content.`;
     case 'audio':
       return introduce('audio', attachment, canvas);
     case 'document':
