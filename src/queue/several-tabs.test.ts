@@ -115,7 +115,7 @@ function prepareBrowser() {
   }
   installPages(running, stored);
   const globals = {
-    document: { visibilityState: 'visible', addEventListener() {} },
+    document: { visibilityState: 'visible', addEventListener() {}, querySelector: () => null },
     location: new URL('http://127.0.0.1'),
     navigator: { onLine: true, locks },
     BroadcastChannel: Channel,
