@@ -11,28 +11,23 @@ import { canvas } from '../document/store.ts';
 import { stackNodesAvoidingOverlaps } from '../document/transactions/placement.ts';
 import { createUploadedNode } from '../generation/uploaded-nodes.ts';
 
-/** The tools that make something of a medium. The others only look at it. */
-const USING_TOOLS = ['connectNodes', 'updateNodes'];
-
-/** The id under which the assistant uses an attachment on the canvas. */
-const nodeIdOf = ({ nodeId, id = '' }: AgentRunAttachment) => nodeId ?? id;
-
 /**
- * Puts the attached pictures, clips and sounds on the canvas that a tool call uses, unless they are there
- * already. `latestIds` are the nodes that the assistant has created last. Answers with the new nodes' ids.
+ * Puts the attached files on the canvas that a tool call connects, unless they are there already. The
+ * assistant knows them by the ids of their attachments. `latestIds` are the nodes that it has created last.
+ * Answers with the ids of the new cards.
  */
 export async function placeUsedAttachments(
   { toolName, input }: ToolWish,
   attachments: readonly AgentRunAttachment[],
   { target, latestIds }: { target: CallTarget; latestIds: readonly string[] },
 ) {
-  if (!USING_TOOLS.includes(toolName)) return [];
+  if (toolName !== 'connectNodes') return [];
   const call = JSON.stringify(input);
   const isNamed = (id: string) => id !== '' && call.includes(JSON.stringify(id));
   const used = new Map(
     attachments
-      .map((attachment) => [nodeIdOf(attachment), attachment] as const)
-      .filter(([id]) => isNamed(id) && !canvas.getNode(id)),
+      .filter(({ nodeId, id = '' }) => !nodeId && isNamed(id) && !canvas.getNode(id))
+      .map((attachment) => [attachment.id, attachment]),
   );
   const cards = await Promise.all([...used.values()].map(createCard));
   const added = cards.flatMap((card) => card ?? []);
@@ -47,11 +42,11 @@ export async function placeUsedAttachments(
 }
 
 async function createCard(attachment: AgentRunAttachment): Promise<WorkflowNode | undefined> {
-  const { previewKind, imageUrls, videoUrl, audioUrl, name, mediaType } = attachment;
+  const { id, previewKind, imageUrls, videoUrl, audioUrl, name, mediaType } = attachment;
   const kind = (videoUrl && 'video') || (audioUrl && 'audio') || previewKind;
   const url = videoUrl ?? audioUrl ?? imageUrls?.[0];
-  if (!kind || !url) return undefined;
+  if (!id || !kind || !url) return undefined;
   const medium = { resultUrl: toLibraryUrl(url), name: getUploadedAssetDisplayName(name) };
   const node = await createUploadedNode(kind, { ...medium, mimeType: mediaType, x: 0, y: 0 });
-  return { ...node, id: nodeIdOf(attachment) };
+  return { ...node, id };
 }

@@ -61,7 +61,7 @@ export function introduce(
 }
 
 const BECOMES_A_NODE =
-  'It becomes a node on the canvas as soon as connectNodes or updateNodes names this nodeId. Connect it to each picture or clip that is made from it or shows it.';
+  'It becomes a node on the canvas as soon as connectNodes names this nodeId. Connect it to each picture or clip that is made from it or shows it.';
 
 /** The words of a text node as they are on the canvas. */
 function describeWords({ nodeId }: AgentRunAttachment, canvas?: AgentCanvasContext) {
