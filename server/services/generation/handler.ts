@@ -8,6 +8,7 @@ import type { ImageAdapterRequest, VideoAdapterRequest } from '../providers/prov
 import { videoNodeKey } from './active-generations.ts';
 import { reuseExplicitGenerationJob } from './job-claim.ts';
 import { isUnfinishedJob } from './job-status.ts';
+import { awaitTurnOfLargeClips } from './large-clips.ts';
 import type { GenerationParts, HandlerAnswer, HandlerRequest, HandlerResponse } from './parts.ts';
 import { type GenerationKind, type GenerationRun, type SentRequest, startRun } from './run.ts';
 import { answerFailure } from './run-failure.ts';
@@ -60,10 +61,11 @@ export function createGenerationHandler<
     const known = await reuseExplicitGenerationJob(parts, run);
     if (known) return known;
     startTracking(parts, run);
-    return generate(run);
+    const letNextBegin = await awaitTurnOfLargeClips(run.sent);
+    return generate(run, letNextBegin).finally(letNextBegin);
   }
 
-  async function generate(run: Run): Promise<HandlerAnswer> {
+  async function generate(run: Run, onAccepted: () => void): Promise<HandlerAnswer> {
     const { identity, sent, modelId, settings } = run;
     const { provider, branch } = findBranch(run);
     const apiKey = await provider.credential(settings);
@@ -80,7 +82,10 @@ export function createGenerationHandler<
       prompt: sent.prompt,
       jobId: identity.generationJobId,
       ...prepared,
-      onStatus: (event) => setTrackedStatus(parts, run, event),
+      onStatus(event) {
+        if (event.providerTaskId) onAccepted();
+        setTrackedStatus(parts, run, event);
+      },
       ...run.signals,
     } as Request);
     if (!('media' in result)) return { statusCode: 202, payload: leaveToRecovery(run, result) };

@@ -1,6 +1,7 @@
-import { readFileSync } from 'node:fs';
+import { appendFileSync, readFileSync, statSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { pause } from '../../../shared/pause.ts';
 import { clip, createGenerationBench } from '../../testing/generation-bench.ts';
 import { film, PNG, record } from '../../testing/media-samples.ts';
 import { makeOpaqueDataUrl } from '../../utils/opaque-picture.ts';
@@ -193,6 +194,40 @@ test('without FFmpeg, an edit needs the measures that the window has taken', asy
   expect(await sent({ ...edit, motionReferenceMeasures: measures })).toMatchObject({
     sourceMeasures: measures,
   });
+});
+
+/** Records a clip and fills it up with free space, which takes no room on the disk. */
+function recordLarge(path: string, megabytes: number) {
+  record(...film('red'), '-pix_fmt', 'yuv420p', path);
+  const free = Buffer.from('\0\0\0\0free');
+  free.writeUInt32BE(megabytes * 1024 ** 2);
+  const { size } = statSync(path);
+  appendFileSync(path, free);
+  truncateSync(path, size + megabytes * 1024 ** 2);
+}
+
+test('large clips are sent one after the other, and those that are too large not at all', async () => {
+  const { bench, generate } = setUp();
+  const edit = { videoMode: 'video-edit', motionReferenceUrl: '/library/videos/film.mp4' };
+  const path = join(bench.settings.VIDEOS_DIR, 'film.mp4');
+  recordLarge(path, 381);
+  expect(await generate(edit)).toMatchObject({
+    status: 413,
+    body: { error: expect.stringContaining('Trim it first') },
+  });
+  recordLarge(path, 51);
+  let unaccepted = 0;
+  const together: number[] = [];
+  bench.videos.mockImplementation(async ({ onStatus }) => {
+    unaccepted += 1;
+    together.push(unaccepted);
+    await pause(300);
+    unaccepted -= 1;
+    onStatus({ providerTaskId: `task-${together.length}` });
+    return clip('one');
+  });
+  await Promise.all(['a', 'b', 'c'].map((nodeId) => generate({ ...edit, nodeId, jobId: nodeId })));
+  expect(together).toEqual([1, 1, 1]);
 });
 
 test('only the draft that the same service made with the matching model is enhanced', async () => {

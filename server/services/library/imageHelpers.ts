@@ -4,13 +4,14 @@ import type { MediaKind } from '../../../shared/media-types.ts';
 import { decodeMedia, isBase64, readDataUrl } from '../../utils/data-url.ts';
 import { openPicture } from '../../utils/pictures.ts';
 import { resolveLibraryFilePath, saveBufferToFile } from './library-paths.ts';
-import { readForProvider } from './media-for-services.ts';
+import { isTooLarge, readForProvider } from './media-for-services.ts';
 
 export { resolveLibraryFilePath, saveBufferToFile };
 
 /**
  * Converts an input to a data URL in a format that providers accept. The input may be a data URL,
- * plain base64 or a library address, also of a video or sound. Null when it can't be read.
+ * plain base64 or a library address, also of a video or sound. Null when it can't be read. Throws
+ * when it is too large to be sent.
  */
 export function resolveImageToBase64(input: unknown): Promise<string | null> {
   const value = String(input || '').trim();
@@ -30,6 +31,7 @@ async function toServiceMedia(value: string, kind?: MediaKind) {
     const { mediaType, bytes } = await readForProvider(source, kind);
     return `data:${mediaType};base64,${bytes.toString('base64')}`;
   } catch (error) {
+    if (isTooLarge(error)) throw error;
     console.warn('Could not resolve media to base64:', value.slice(0, 100), messageOf(error));
     return null;
   }

@@ -1,10 +1,16 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import { getAssetMimeTypeForExtension, type MediaKind } from '../../../shared/media-types.ts';
 import { openPicture } from '../../utils/pictures.ts';
 import { makeUsable } from './media-intake.ts';
+
+/** Services get media as text, which can't be longer than some 500 million letters. */
+const LARGEST_INPUT = 380 * 1024 ** 2;
+const TOO_LARGE = 'INPUT_TOO_LARGE';
+
+export const isTooLarge = (error: unknown) => (error as Failure | undefined)?.code === TOO_LARGE;
 
 /**
  * Reads a file, or bytes, in a format that all providers accept. Older versions stored files
@@ -17,6 +23,12 @@ export async function readForProvider(source: string | Uint8Array, kind?: MediaK
     const file = typeof source === 'string' ? source : join(folder, 'received');
     if (typeof source !== 'string') await writeFile(file, source);
     const { path, extension } = await makeUsable(kind, file, folder);
+    if ((await stat(path)).size > LARGEST_INPUT) {
+      throw new Failure(
+        "Clips of more than 380 MB can't be sent, so nothing was ordered. Trim it first.",
+        { code: TOO_LARGE, statusCode: 413 },
+      );
+    }
     if (extension === 'gif') {
       // A GIF is sent as a still picture, since most providers don't accept GIFs.
       const still = await openPicture(path);
@@ -36,7 +48,9 @@ export async function readForProvider(source: string | Uint8Array, kind?: MediaK
  * user would pay for something else.
  */
 export const unreadableInput = (name: string, cause?: unknown) =>
-  new Failure(
-    `${name} can't be read, so nothing was ordered. Replace or disconnect it, and try again.`,
-    { code: 'INPUT_UNREADABLE', statusCode: 400, cause },
-  );
+  isTooLarge(cause)
+    ? cause
+    : new Failure(
+        `${name} can't be read, so nothing was ordered. Replace or disconnect it, and try again.`,
+        { code: 'INPUT_UNREADABLE', statusCode: 400, cause },
+      );
