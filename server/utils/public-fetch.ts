@@ -64,15 +64,23 @@ export async function fetchWithinHost(
   return target;
 }
 
+/**
+ * Whether the address stands for another one: some VPNs answer every name with an address of
+ * 198.18.0.0/15, and lead it on.
+ */
+function isStandIn(address: string) {
+  const [first = 0, second = 0] = ipaddr.process(address).toByteArray();
+  return ipaddr.IPv4.isValid(address) && first === 198 && second >> 1 === 9;
+}
+
 export function isPublicAddress(address: string) {
   const parsed = ipaddr.process(address);
   // A NAT64 address, with which IPv6 networks reach IPv4 hosts. Its last four bytes are the IPv4
   // address.
   if (parsed.range() === 'rfc6052')
     return isPublicAddress(parsed.toByteArray().slice(-4).join('.'));
-  const [first = 0, second = 0] = parsed.toByteArray();
-  // 198.18.0.0/15: some VPNs answer every name with an address of this range, and lead it on.
-  if (parsed.kind() === 'ipv4' && first === 198 && second >> 1 === 9) return true;
+  if (isStandIn(address)) return true;
+  const [first = 0] = parsed.toByteArray();
   if (parsed.range() !== 'unicast') return false;
   return parsed.kind() === 'ipv4' || first >> 5 === 0b001;
 }
@@ -82,7 +90,10 @@ export const refusal = (host: string) =>
 
 /** Resolves a name like `dns.lookup`, but fails if any of its addresses isn't public. */
 export const publicLookup: LookupFunction = (host, options, callback) =>
-  lookup(host, { ...options, all: true }, (error, found = []) => {
+  lookup(host, { ...options, all: true }, (error, all = []) => {
+    // Such VPNs also answer with a private IPv6 address, which isn't needed.
+    const standIns = all.filter(({ address }) => isStandIn(address));
+    const found = standIns.length > 0 ? standIns : all;
     const isPublic = found.every(({ address }) => isPublicAddress(address));
     const failure = error ?? (isPublic ? null : refusal(host));
     if (failure || options.all) return callback(failure, found);
