@@ -106,6 +106,14 @@ test('twenty files of all kinds are chosen at once; what can’t be used says wh
   await expect.poll(undo).toBe(0);
 });
 
+test('an MP4 that holds only sound becomes a sound', async () => {
+  const speech = join(running.profile.folder, 'speech.mp4');
+  record(...tone(1), speech);
+  await find('canvas-background').click({ button: 'right', position: { x: 300, y: 200 } });
+  await choose('context-menu-item-upload', [speech]);
+  await find('canvas-node').getByLabel('Audio waveform').waitFor();
+});
+
 interface TaskEvent {
   name: string;
   tid: number;

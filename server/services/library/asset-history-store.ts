@@ -24,6 +24,7 @@ import { documentPath } from './document-folder.ts';
 import { mediaIdForTask } from './library-paths.ts';
 import { listSidecars, readIfSound, UNFINISHED, writeSidecar } from './library-sidecar.ts';
 import { makeUsable, recogniseFile } from './media-intake.ts';
+import { holdsOnlySound } from './media-recordings.ts';
 
 const KINDS = { images: 'image', videos: 'video', audios: 'audio' } as const;
 const FALLBACK_EXTENSIONS = { images: 'png', videos: 'mp4', audios: 'mp3' };
@@ -138,7 +139,7 @@ function requireSize(bytes: number, isPaid = false) {
   if (bytes === 0) throw new Failure('Assets must not be empty.');
 }
 
-interface NewMedia extends MediaItem {
+interface NewMedia extends MediaItem, Partial<Pick<MediaFolders, 'audiosDir'>> {
   targetDir: string;
   /** The MIME type that the caller names. The real format is recognised by the content. */
   mimeType: string;
@@ -150,10 +151,13 @@ async function saveMedia(media: NewMedia, fill: (path: string) => Promise<void>)
   try {
     makeFolder(folder);
     await fill(received);
-    const { path, extension } = media.isPaid
-      ? { path: received, extension: await extensionOfPaid(received, media) }
-      : await makeUsable(KINDS[media.type], received, folder);
-    return enterHistory(media, path, extension);
+    if (media.isPaid) return enterHistory(media, received, await extensionOfPaid(received, media));
+    const { audiosDir } = media;
+    // The name of an MP4 doesn't tell that it holds sound alone.
+    const isSound = media.type === 'videos' && audiosDir && (await holdsOnlySound(received));
+    const item: NewMedia = isSound ? { ...media, type: 'audios', targetDir: audiosDir } : media;
+    const { path, extension } = await makeUsable(KINDS[item.type], received, folder);
+    return enterHistory(item, path, extension);
   } catch (error) {
     throw withReadableMessage(error);
   } finally {

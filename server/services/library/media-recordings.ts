@@ -30,6 +30,13 @@ const CONVERSION_TIMEOUT_MS = 20 * 60_000;
 /** Two at once: each conversion uses all cores, but a short one shouldn't wait for a long video. */
 const inSlot = limitConcurrency(2);
 
+/** Whether a recording has no pictures. False where FFmpeg is missing. */
+export const holdsOnlySound = (path: string) =>
+  readRecording(path).then(
+    ({ video, audio }) => !video && audio !== undefined,
+    () => false,
+  );
+
 /**
  * Returns the recording's file if it plays everywhere, or else a converted copy without the place
  * where it was made. For a sound, only the audio of a video is kept.

@@ -44,7 +44,8 @@ const fileSource = (file: File, kind: MediaKind): MediaSource => {
     measure: () => measuring,
     async load(onProgress) {
       const { url } = await uploadMedia(file, { type: FOLDERS[kind], prompt: name, onProgress });
-      return createUploadedNode(kind, {
+      const isSound = url.startsWith('/library/audios/');
+      return createUploadedNode(isSound ? 'audio' : kind, {
         resultUrl: url,
         name,
         mimeType: file.type,
