@@ -22,7 +22,7 @@ export async function benchHistory() {
     await signUp(window);
     const open = async () => {
       await window.getByTestId('toolbar-history').click();
-      const picture = window.getByTestId('history-item').locator('img').first();
+      const picture = window.getByTestId('history-item').locator('img[src]').first();
       await picture.evaluate((image) => (image as unknown as { decode(): Promise<void> }).decode());
     };
     await measure('opening the history of 10,000 pictures', open);
