@@ -258,6 +258,21 @@ test('undo that has to wait does nothing, and its menu says why', async () => {
   }
 });
 
+test('a line goes to the card that is seen where it ends, and not to one below', async () => {
+  const overlapping = [
+    makeNode('source', 'Image', { x: 100, y: 200 }),
+    makeNode('below', 'Image', { x: 700, y: 200 }),
+    makeNode('above', 'Image', { x: 800, y: 250 }),
+  ];
+  await page.evaluate((added) => {
+    canvas.edit({ kind: 'add', nodes: added });
+    canvas.select(['source']);
+  }, overlapping);
+  const from = await middleOf(page.locator('[data-node-id="source"][data-side="right"]'));
+  await drag(from, 900 - from.x, 350 - from.y);
+  expect([await parentsOf(1), await parentsOf(2)]).toEqual([[], ['source']]);
+});
+
 test('a line from a large selection asks once for each card that it comes to', async () => {
   const many = Array.from({ length: 50 }, (_, index) =>
     makeNode(`${index}`, 'Image', { y: index }),

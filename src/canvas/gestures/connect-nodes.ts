@@ -7,7 +7,7 @@ import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox } from '../../document/places/node-size.ts';
 import { type Box, boxHolds, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
 import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
-import { canvas } from '../../document/store.ts';
+import { canvas, isNodeSelected } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { showAlert, showNote } from '../../ui/alerts.tsx';
 import { closeMenu, openMenu } from '../menus/menu-store.ts';
@@ -84,12 +84,15 @@ export function handleConnectorPointerDown(
   });
 }
 
+/** The node whose card is seen at this point: selected cards lie on top, then the later ones. */
 function nodeUnder(point: ScreenPoint, except: readonly string[]) {
-  const { nodes, viewport } = canvas.getState();
-  const index = indexNodes(nodes);
-  const place = toCanvas(point, viewport);
-  return nodes.find((node) => boxHolds(getNodeBox(node, index), place) && !except.includes(node.id))
-    ?.id;
+  const state = canvas.getState();
+  const index = indexNodes(state.nodes);
+  const place = toCanvas(point, state.viewport);
+  const under = state.nodes.filter(
+    (node) => boxHolds(getNodeBox(node, index), place) && !except.includes(node.id),
+  );
+  return (under.findLast(({ id }) => isNodeSelected(state, id)) ?? under.at(-1))?.id;
 }
 
 export function connectionChanges(
