@@ -51,6 +51,25 @@ test.each([
   expect([at, ...neighbours].filter((other) => boxesMeet(other, place))).toEqual([]);
 });
 
+test.each([
+  { columns: 1, distance: 100 },
+  { columns: 2, distance: 100 },
+  { columns: 3, distance: 175 },
+])('in $columns columns of clips, each panel is seen to belong to its own clip', (grid) => {
+  const surface = box(0, 0, 1920, 1080);
+  const clips = Array.from({ length: 3 * grid.columns }, (_, index) => {
+    const left = 120 + Math.floor(index / 3) * (385 + grid.distance);
+    return box(left, 100 + (index % 3) * 265, 385, 217);
+  });
+  for (const clip of clips) {
+    const neighbours = clips.filter((other) => other !== clip);
+    const others = { ...room, surface, visible: surface, neighbours };
+    const { x, side, width = panel.width } = placePanel({ ...clip, zoom: 1 }, panel, others);
+    const isInLine = x < clip.right && x + width > clip.left;
+    expect(isInLine || side === 'right' || side === 'left').toBe(true);
+  }
+});
+
 test('the panel lies between the bars of the window, not under them', () => {
   const overlays = [box(0, 0, 1440, 60), box(0, 840, 80, 60)];
   const bars = { ...room, overlays, visible: box(0, 60, 1440, 780) };

@@ -15,8 +15,19 @@ const MOST_COVERED = 0.25;
 
 /** What it costs to cover a square pixel of something. */
 const COVERING = { card: 4, player: 12, overlay: 8, neighbour: 1 };
-/** What it costs to lie elsewhere than in the middle below the card, in the same measure. */
-const AWAY = { below: 0, above: 4000, right: 16_000, left: 18_000, onConnector: 8000, aPixel: 20 };
+/**
+ * What it costs to lie elsewhere than in the middle below the card, in the same measure. `askew` is neither
+ * below nor beside it, where the panel seems to belong to another card.
+ */
+const AWAY = {
+  below: 0,
+  above: 4000,
+  right: 16_000,
+  left: 18_000,
+  onConnector: 8000,
+  askew: 20_000,
+  aPixel: 20,
+};
 /** What another side must spare, so that a panel doesn't move for little. */
 const CHANGE_OF_SIDE = 8000;
 
@@ -121,7 +132,11 @@ function placesInRow(
         : clamp(inside, start, Math.max(start, card.bottom - height));
     const fit = clampInside(x, width, [surface.left, surface.right]);
     const left = stayClose(fit, width);
-    const away = AWAY[side] + Math.abs(left + width / 2 - middle) * AWAY.aPixel;
+    const isAskew = left >= card.right || left + width <= card.left;
+    const away =
+      AWAY[side] +
+      Math.abs(left + width / 2 - middle) * AWAY.aPixel +
+      (isAskew ? AWAY.askew : 0);
     return { left, top, right: left + width, bottom: top + height, side, away };
   };
   const widest = Math.max(NARROWEST, surface.right - surface.left - 2 * EDGE);
@@ -134,9 +149,12 @@ function placesInRow(
   const obstacles = [inRow, inRow.filter(isBeside), overlays.filter((box) => inRow.includes(box))];
   const between = obstacles
     .flatMap((boxes) => freeStretches(boxes, [surface.left + EDGE, surface.right - EDGE]))
-    .map(([from, to]) => {
+    .flatMap(([from, to]) => {
       const width = Math.min(panel.width, to - from);
-      return placeAt(clamp(middle - width / 2, from, to - width), width);
+      const x = clamp(middle - width / 2, from, to - width);
+      const place = placeAt(x, width);
+      // A stretch far from the card is of no use.
+      return place.left === x ? place : [];
     });
   return [home, ...between];
 }
