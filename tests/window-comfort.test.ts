@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 import { traceEvents } from './kit/trace.ts';
 
@@ -98,6 +99,24 @@ test('the card that somebody works on stays in sight when the assistant opens', 
   };
   await expect.poll(roomBetween).toBeGreaterThan(0);
   await find('new-agent-close').click();
+});
+
+test('in a small window too, a clip stays in sight when the assistant opens', async () => {
+  const { window } = running.application;
+  await openNewCanvas(window);
+  await window.setViewportSize({ width: 1024, height: 700 });
+  await find('canvas-background').dblclick({ position: { x: 700, y: 250 } });
+  await find('context-menu-item-video').click();
+  await hasFocus('node-prompt-input');
+  await find('ask-morly-button').click();
+  const panel = await find('new-agent-panel').boundingBox();
+  const endOfClip = async () => {
+    const { x, width } = (await find('canvas-node-card').boundingBox())!;
+    return x + width;
+  };
+  await expect.poll(endOfClip).toBeLessThanOrEqual(panel!.x);
+  await find('new-agent-close').click();
+  await window.setViewportSize({ width: 1280, height: 800 });
 });
 
 test('Ctrl+A marks no words of the interface', async () => {

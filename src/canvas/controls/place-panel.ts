@@ -134,9 +134,7 @@ function placesInRow(
     const left = stayClose(fit, width);
     const isAskew = left >= card.right || left + width <= card.left;
     const away =
-      AWAY[side] +
-      Math.abs(left + width / 2 - middle) * AWAY.aPixel +
-      (isAskew ? AWAY.askew : 0);
+      AWAY[side] + Math.abs(left + width / 2 - middle) * AWAY.aPixel + (isAskew ? AWAY.askew : 0);
     return { left, top, right: left + width, bottom: top + height, side, away };
   };
   const widest = Math.max(NARROWEST, surface.right - surface.left - 2 * EDGE);

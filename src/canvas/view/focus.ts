@@ -58,7 +58,7 @@ export function uncoverSelection() {
   if (selected.length === 0) return undefined;
   const box = boxOnScreen(selected, before);
   const { surface, visible } = measureRoom();
-  if (!isWithin(box, surface) || !hasRoomFor(box, visible)) return undefined;
+  if (!isWithin(box, surface) || !fitsInto(box, visible)) return undefined;
   revealNodes(selected);
   const after = flightTarget();
   return () => {
@@ -119,7 +119,7 @@ function viewThatShows(nodes: readonly WorkflowNode[], viewport: Viewport) {
   const box = boxOnScreen(nodes, viewport);
   const visible = visibleArea();
   if (isWithin({ ...box, top: box.top - NAME_ROOM }, visible)) return viewport;
-  if (!hasRoomFor(box, visible)) {
+  if (!fitsInto(box, withoutMargin(visible))) {
     const bounds = getNodesBounds(nodes, indexNodes(canvas.getState().nodes));
     return fitInView(bounds, visible, viewport.zoom, Math.min(80, marginIn(visible)));
   }
@@ -151,10 +151,8 @@ const withoutMargin = (area: Box): Box => {
   };
 };
 
-function hasRoomFor(box: Box, area: Box) {
-  const { left, top, right, bottom } = withoutMargin(area);
-  return box.right - box.left <= right - left && box.bottom - box.top <= bottom - top;
-}
+const fitsInto = (box: Box, { left, top, right, bottom }: Box) =>
+  box.right - box.left <= right - left && box.bottom - box.top <= bottom - top;
 
 /** The shortest move that brings this stretch between the limits. */
 const wayInside = (start: number, end: number, from: number, to: number) =>
