@@ -180,6 +180,14 @@ test('one model for all pictures is found by its name and chosen by keys', async
   expect(await selected()).toEqual(sources);
 });
 
+test('while all selected pictures are queued, their model says why it stays', async () => {
+  await select(...sources);
+  await page.evaluate((ids) => {
+    for (const id of ids) canvas.amend({ kind: 'patch', id, patch: { status: 'queued' } });
+  }, sources);
+  await page.getByTitle('Their model can be changed once they are generated').waitFor();
+});
+
 test('pictures are combined into a stack and split again', async () => {
   const before = await page.evaluate(() => canvas.getState().nodes);
   await select(...sources);

@@ -37,6 +37,7 @@ export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }
   const common = commonModel && ({ kind: commonKind, model: commonModel } as SelectionModel);
   const name = common?.model.name ?? 'Mixed';
   const hasChoice = listSelectionModels(offers, enabledModels).length > 0;
+  const areAllAtWork = !offers.image && !offers.video;
   const close = () => {
     setOpen(false);
     button.current?.focus({ preventScroll: true });
@@ -51,7 +52,9 @@ export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }
         title={
           hasChoice
             ? 'Change the model of selected image or video nodes'
-            : 'No model that is switched on takes the inputs of all of them'
+            : areAllAtWork
+              ? 'Their model can be changed once they are generated'
+              : 'No model for them is switched on'
         }
         aria-haspopup="dialog"
         aria-expanded={isOpen}

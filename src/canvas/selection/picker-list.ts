@@ -1,11 +1,16 @@
 import { type ModelTagEntry, scoreModelTagMatch } from '../../../shared/model-tags.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../../shared/morlavex-managed-models.ts';
+import { normalizeSearchText } from '../../../shared/search-text.ts';
 import type { Size } from '../../document/places/viewport.ts';
+import { labelOfProvider } from '../../models/provider-labels.ts';
 import type { SelectionModel } from '../../models/selection-models.ts';
 
 type ProviderStates = Readonly<Record<string, { status: string }>>;
 
-/** The models that match the search, the best one last, next to the search field. */
+/**
+ * The models that match the search. The best one is the first, which Enter chooses: the one with this very
+ * name, if there is one.
+ */
 export function listModels(
   models: readonly SelectionModel[],
   query: string,
@@ -14,11 +19,16 @@ export function listModels(
   const isValid = (provider: string) =>
     provider === MORLAVEX_PROVIDER_ID || providers[provider]?.status === 'valid';
   const fullName = ({ provider, name }: ModelTagEntry) => `${provider} ${name}`;
+  const words = normalizeSearchText(query);
+  const isNamed = ({ provider, name }: ModelTagEntry) =>
+    [name, `${name} ${labelOfProvider(provider)}`].some(
+      (known) => normalizeSearchText(known) === words,
+    );
   return models
     .filter(({ model }) => providers[model.provider]?.status !== 'invalid')
     .flatMap((choice) => {
       const entry: ModelTagEntry = { ...choice.model, kind: choice.kind };
-      const score = scoreModelTagMatch(entry, query.trim());
+      const score = isNamed(entry) ? -1 : scoreModelTagMatch(entry, query.trim());
       return score === undefined ? [] : { choice, entry, score };
     })
     .sort(
@@ -28,8 +38,7 @@ export function listModels(
         Number(Boolean(b.entry.recommended)) - Number(Boolean(a.entry.recommended)) ||
         fullName(a.entry).localeCompare(fullName(b.entry)),
     )
-    .map(({ choice }) => choice)
-    .reverse();
+    .map(({ choice }) => choice);
 }
 
 const MARGIN = 8;
