@@ -180,6 +180,12 @@ test('one model for all pictures is found by its name and chosen by keys', async
   expect(await selected()).toEqual(sources);
 });
 
+test('whoever generates a selection reads how many pictures are made again', async () => {
+  await select('source-1', 'source-2', 'fed-by-1');
+  await page.mouse.click(220, 120, { button: 'right' });
+  await page.getByRole('menuitem', { name: 'Generate 3 (2 again)', exact: true }).waitFor();
+});
+
 test('while all selected pictures are queued, their model says why it stays', async () => {
   await select(...sources);
   await page.evaluate((ids) => {

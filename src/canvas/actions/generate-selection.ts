@@ -1,7 +1,7 @@
 import { canGenerateNode, isImportedNode } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
 import { generateNodes } from '../../queue/index.ts';
-import type { CanvasAction } from './action.ts';
+import type { ActionContext, CanvasAction } from './action.ts';
 
 /** Among several nodes, those that people brought themselves are only inputs of the others. */
 const generatable = (nodeIds: readonly string[]) =>
@@ -10,6 +10,14 @@ const generatable = (nodeIds: readonly string[]) =>
     const isMeant = node && (nodeIds.length === 1 || !isImportedNode(node));
     return isMeant && canGenerateNode(node) && node.status !== 'loading';
   });
+
+/** How many nodes would be generated, and how many of them have a result already: "3 (2 again)". */
+export function countGenerations({ nodeIds }: ActionContext) {
+  const ids = generatable(nodeIds);
+  const again = ids.filter((id) => canvas.getNode(id)?.resultUrl).length;
+  if (ids.length === 0) return undefined;
+  return again > 0 ? `${ids.length} (${again} again)` : `${ids.length}`;
+}
 
 /** Generates all selected nodes again, each one after the nodes that feed it. */
 export const generateSelection: CanvasAction = {

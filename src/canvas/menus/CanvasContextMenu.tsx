@@ -89,11 +89,12 @@ const Menu = memo(function Menu({ menu }: { menu: ContextMenuState }) {
 
   const drawAction = (entry: ActionEntry, isInFlyout = false) => {
     const context = actionContextOf(menu);
-    const { action, label = action.label, icon, isDangerous, disabledReason } = entry;
+    const { action, label = action.label, count, icon, isDangerous, disabledReason } = entry;
     return (
       <ContextMenuItem
         key={action.id}
         label={label}
+        count={count}
         icon={icon}
         shortcut={describeShortcut(action)}
         isDangerous={isDangerous}

@@ -9,6 +9,7 @@ import styles from './menu.module.css';
 
 interface ContextMenuItemProps {
   label: string;
+  count?: string;
   icon: LucideIcon;
   shortcut?: ReturnType<typeof describeShortcut>;
   isDangerous?: boolean;
@@ -33,7 +34,7 @@ const slug = (label: string) =>
  * same entry.
  */
 export function ContextMenuItem(props: ContextMenuItemProps) {
-  const { label, icon: Icon, shortcut, isDangerous, isDisabled, submenu } = props;
+  const { label, count, icon: Icon, shortcut, isDangerous, isDisabled, submenu } = props;
   const [isActive, setActive] = useState(false);
   const { handlers, hint } = useReason(isDisabled ? props.disabledReason : undefined);
 
@@ -75,7 +76,11 @@ export function ContextMenuItem(props: ContextMenuItemProps) {
     >
       <Icon size={15} aria-hidden />
       <span className={styles.label}>
-        <ScrambleText text={label} hovered={isActive} speed={props.speed} />
+        <ScrambleText
+          text={count ? `${label} ${count}` : label}
+          hovered={isActive}
+          speed={props.speed}
+        />
       </span>
       {shortcut && (
         <kbd aria-hidden>

@@ -6,6 +6,8 @@ export interface ActionEntry {
   icon: LucideIcon;
   /** The text of the entry, where it differs from the action's name. */
   label?: string;
+  /** How many nodes it concerns, written after the label. */
+  count?: string;
   isDangerous?: boolean;
   /** The tooltip of a disabled entry: why it can't be chosen. */
   disabledReason?: string;
