@@ -67,11 +67,11 @@ function toChoice(choice: NodeChoice): NodeChoice | undefined {
 export function withNewChoice({ choice }: GeneratingNode, patch: NodePatch): NodePatch {
   if (!choice || 'choice' in patch) return patch;
   const isKept = (name: string) => !(name in patch);
-  const hasModel = 'imageModel' in patch || 'videoModel' in patch;
-  if (!hasModel && SETTING_NAMES.every(isKept)) return patch;
+  const hasNewModel = 'imageModel' in patch || 'videoModel' in patch;
+  if (!hasNewModel && SETTING_NAMES.every(isKept)) return patch;
   const held = Object.entries(choice.settings ?? {}).filter(([name]) => isKept(name));
   const left = {
-    modelId: hasModel ? undefined : choice.modelId,
+    modelId: hasNewModel ? undefined : choice.modelId,
     settings: Object.fromEntries(held),
     unchosen: choice.unchosen?.filter(isKept),
     added: choice.added?.filter(isKept),

@@ -264,6 +264,17 @@ test('an empty text replaces nothing, as from an agent that fills in every field
   expect(made.document?.nodes[0]).toMatchObject({ title: 'Fog', prompt: 'Fog' });
 });
 
+test('only another model than the present one is a choice, since agents repeat that', () => {
+  const choice = { modelId: 'plain' };
+  const image = makeNode('image', 'Image', { imageModel: 'rich', prompt: 'Fog', choice });
+  const choiceAfter = (patch: object) =>
+    nodesOf(apply(documentOf(image), [update('image', patch)])).get('image')?.choice;
+  expect(choiceAfter({ prompt: 'Snow', imageModel: 'rich' })).toEqual(choice);
+  expect(
+    choiceAfter({ imageModel: 'plain', aspectRatio: '1:1', resolution: '1K' }),
+  ).toBeUndefined();
+});
+
 test('a copy of a node without a callout code gets a number of its own', () => {
   const bare = documentOf(makeNode('clip', 'Video', { prompt: 'Rain', ...made }));
   const { document } = apply(bare, [update('clip', { prompt: 'Snow' })]);

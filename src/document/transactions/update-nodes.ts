@@ -24,9 +24,10 @@ export function applyUpdate(update: NodeUpdate, place: number, draft: Transactio
   }
   const { patch } = bindTurnIntentToUpdate(update, turnIntent, capabilities, target);
   const { imageModel, videoModel, ...others } = patch;
-  const modelId = imageModel ?? videoModel;
+  const present = getNodeModelId(target);
+  const modelId = imageModel || videoModel || present;
   // Many updates repeat the present model. Only another one is chosen.
-  const isChosen = modelId !== undefined && modelId !== getNodeModelId(target);
+  const isChosen = modelId !== present;
   const inputCount = getConnectedInputs(target, draft.nodes()).length;
   const settled = isChosen ? chooseModel(target, modelId, inputCount) : {};
   const node = { ...target, ...settled };
