@@ -7,6 +7,8 @@ import { chooseModelFor, rememberNodeModelSettings } from '../../models/model-se
 export function chooseModel(id: string, modelId: string) {
   const before = canvas.getNode(id);
   if (!before) return;
+  // Whoever goes back to the earlier model finds it as it was.
+  rememberNodeModelSettings(before);
   const inputCount = getConnectedInputs(before, indexNodes(canvas.getState().nodes)).length;
   canvas.edit({ kind: 'patch', id, patch: chooseModelFor(before, modelId, inputCount) });
   rememberNodeModelSettings(canvas.getNode(id) ?? before);

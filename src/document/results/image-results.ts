@@ -33,11 +33,16 @@ export function restoreResultSettings(
 
 /** Whether a result was made with the model and the settings that are chosen for the node now. */
 function isMadeWith(node: WorkflowNode, { prompt: _, ...settings }: CarouselSettings) {
-  const [chosen, made] = [node, { ...node, choice: undefined, ...settings }].map(asChosen);
-  const names = (['imageModel', 'videoModel', ...SETTING_NAMES] as const).filter(
-    (name) => !(node.choice?.unchosen as readonly string[] | undefined)?.includes(name),
-  );
-  return names.every((name) => (chosen?.[name] || undefined) === (made?.[name] || undefined));
+  const chosen = asChosen(node);
+  const made = asChosen({ ...node, choice: undefined, ...settings });
+  const isChosen = ({ choice }: WorkflowNode, name: string) =>
+    !choice?.unchosen?.some((one) => one === name);
+  return (['imageModel', 'videoModel', ...SETTING_NAMES] as const)
+    .filter((name) => isChosen(chosen, name))
+    .every((name) => {
+      const isSame = (chosen[name] || undefined) === (made[name] || undefined);
+      return isSame && isChosen(made, name);
+    });
 }
 
 export const resultUrlsOf = ({
