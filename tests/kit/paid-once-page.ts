@@ -71,7 +71,8 @@ export async function openPage(ask: Ask, isAlive: () => boolean, workflowId?: st
   }));
   vi.doMock('../../src/ui/sounds/ui-cues.ts', () => ({ playSuccessCue() {} }));
   vi.doMock('../../src/ui/alerts.tsx', () => ({ showAlert() {}, showNote: () => () => {} }));
-  vi.doMock('../../src/models/available-models.ts', () => ({
+  vi.doMock('../../src/models/active-models.ts', async (importOriginal) => ({
+    ...(await importOriginal<object>()),
     getActiveModelIds: () => new Set(ALL_MODEL_IDS),
   }));
   vi.stubGlobal('localStorage', localStorage);
