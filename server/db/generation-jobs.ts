@@ -128,6 +128,10 @@ export function createGenerationJobs(database: AppDatabase) {
     listUnfinishedGenerationJobs: () =>
       run('list-unfinished', ({ unfinished }) => readJobs(unfinished.all())),
 
+    /** The jobs marked with `awaitsLate` that have ended, and began after the given time. */
+    listAwaitingLateResults: (since: string) =>
+      run('list-late', ({ awaitingLate }) => readJobs(awaitingLate.all(since))),
+
     getGenerationJobHealthReport: (thresholds: HealthThresholds = {}) =>
       run('health-report', ({ unfinished, sharedTasks }) =>
         healthReport(readJobs(unfinished.all()), sharedTasks.all(), thresholds),
@@ -173,6 +177,10 @@ function prepareStatements(db: DatabaseSync) {
        ORDER BY updated_at, rowid LIMIT ?`,
     ),
     unfinished: select("WHERE status IN ('queued', 'running') ORDER BY updated_at, rowid"),
+    awaitingLate: select(
+      `WHERE status IN ('succeeded', 'failed') AND created_at > ?
+       AND metadata_json LIKE '%"awaitsLate":true%'`,
+    ),
     sharedTasks: db.prepare(
       `SELECT provider_id AS providerId, provider_task_id AS providerTaskId, COUNT(*) AS jobCount
        FROM generation_jobs WHERE provider_task_id <> ''

@@ -66,15 +66,21 @@ function waitForTask(fields: object = {}) {
 /** Starts a host for four pictures that fails to deliver the second one. */
 async function startHost() {
   const host = await startLocalService(({ path }) =>
-    path === '/2' ? { status: 502, body: '' } : { type: 'image/png', body: picture },
+    path === '/2' && isBroken
+      ? { status: 502, body: '' }
+      : { type: 'image/png', body: Buffer.concat([picture, Buffer.from(path)]) },
   );
   vi.stubEnv('MORLAVEX_FAL_QUEUE_URL', host.url);
   return host;
 }
+let isBroken = true;
+beforeEach(() => {
+  isBroken = true;
+});
 const addressesAt = (url: string) => ['/1', '/2', '/3', '/4'].map((path) => url + path);
 
 const missingResults =
-  'Image 2 was made, but could not be downloaded from Fal. It may still be in your account there.';
+  'Image 2 was made, but could not be downloaded from Fal. It may still be in your account there. What can be downloaded within a day waits in your media history.';
 
 test('after a few tries an order ends without the picture whose link is dead', async () => {
   await using host = await startHost();
@@ -85,8 +91,8 @@ test('after a few tries an order ends without the picture whose link is dead', a
   expect(found).toMatchObject({ status: 'success', missingResults });
   expect(found.resultUrls).toHaveLength(3);
   // Each attempt requests the missing picture three times, and the others not at all.
-  expect(host.requests.filter(({ path }) => path === '/2')).toHaveLength(12);
-  expect(host.requests).toHaveLength(15);
+  const { length } = host.requests.filter(({ path }) => path === '/2');
+  expect([length % 3, length <= 18, host.requests.length - length]).toEqual([0, true, 3]);
 });
 
 test('a dead link ends also where each picture is an order of its own, unless it is the only one', async () => {
@@ -102,6 +108,34 @@ test('a dead link ends also where each picture is an order of its own, unless it
     expect(await ask()).toMatchObject({ status: 'pending' });
     const found = others.length > 0 ? { status: 'success', missingResults } : { status: 'pending' };
     expect(await waitFor(5 * MINUTE)).toMatchObject(found);
+  }
+});
+
+test('a picture that was given up comes into the media history once its host works again', async () => {
+  await using host = await startHost();
+  for (const jobId of ['job', 'job:variation:2']) {
+    isBroken = true;
+    const { bench, waitFor, restart, ask } = waitForTask({ jobId, runId: 'run' });
+    const made = { resultUrl: '/library/images/1.png', type: 'image', status: 'succeeded' };
+    const other = { workflowId: 'w', nodeId: 'n', jobId: 'job:variation:1', runId: 'run', ...made };
+    const isOneOfTwo = jobId !== 'job';
+    if (isOneOfTwo) bench.jobs.createGenerationJob(other as object);
+    const resultUrls = isOneOfTwo ? [`${host.url}/2`] : addressesAt(host.url);
+    bench.readTask.mockResolvedValue({ status: 'success', resultUrls });
+    expect(await waitFor(5 * MINUTE)).toMatchObject({ status: 'success', missingResults });
+    const before = bench.files('images').length;
+
+    isBroken = false;
+    restart();
+    await waitFor(MINUTE);
+    // The picture and its description.
+    expect(bench.files('images')).toHaveLength(before + 2);
+    const found = await ask();
+    expect(found).not.toHaveProperty('missingResults');
+    expect(found.resultUrls).toHaveLength(isOneOfTwo ? 2 : 4);
+    const asked = bench.readTask.mock.calls.length;
+    await waitFor(10 * MINUTE, MINUTE);
+    expect(bench.readTask).toHaveBeenCalledTimes(asked);
   }
 });
 

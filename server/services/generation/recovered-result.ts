@@ -14,14 +14,16 @@ import { collectResults, describeMissing } from './result-files.ts';
 import { noteSavedResults, savedResultsOf } from './saved-results.ts';
 import { countDelivery, TRIES_FOR_MISSING } from './task-tries.ts';
 
+type RecoveryParts = { jobs: GenerationJobs; tracker: GenerationTracker };
+
 /** Saves the results of a task that finished after its request had ended. */
 export async function saveRecoveredProviderResult(
-  { jobs, tracker }: { jobs: GenerationJobs; tracker: GenerationTracker },
+  { jobs, tracker }: RecoveryParts,
   job: GenerationJob,
   recovery: RecoveryOutcome,
   settings: GenerationSettings,
 ): Promise<GenerationStatusResponse> {
-  const type = job.type === 'image' ? ('image' as const) : ('video' as const);
+  const type = typeOf(job);
   const { jobId, workflowId, nodeId, model, providerTaskId, providerTaskKind } = job;
   const { provider, providerState } = recovery;
   const task = { providerTaskId, providerTaskKind };
@@ -36,30 +38,8 @@ export async function saveRecoveredProviderResult(
     metadata,
   });
 
-  const media = mediaOfTask(type, recovery);
-  if (media.length === 0) {
-    throw new Failure('Recovered provider task completed but returned no result media', {
-      statusCode: 410,
-    });
-  }
   const providerGeneration = describeGeneration(job, recovery);
-  // Only the newest attempt may use the node's own file name.
-  const isNewest = jobs.findLatestGenerationJob(nodeId, { workflowId })?.jobId === jobId;
-  const collected = await collectResults({
-    type,
-    media,
-    label: `${provider} recovery`,
-    asList: media.length > 1,
-    folder: type === 'image' ? settings.IMAGES_DIR : settings.VIDEOS_DIR,
-    names: { nodeId: isNewest ? nodeId : undefined, jobId },
-    description: {
-      prompt: job.prompt ?? '',
-      model: model ?? 'unknown',
-      ...task,
-      providerGeneration,
-      ...describeCosts(recovery),
-    },
-  });
+  const collected = await collectRecovered(jobs, job, recovery, settings);
   const { urls: resultUrls } = collected;
   const loss = describeMissing({ type, label: provider }, collected);
   const missingResults = loss?.notice;
@@ -84,7 +64,7 @@ export async function saveRecoveredProviderResult(
     ...identity,
     ...result,
     providerId: recovery.providerId,
-    metadata: { ...metadata, missingResults },
+    metadata: { ...metadata, missingResults, awaitsLate: loss?.mayComeLater },
   });
   return {
     status: 'success',
@@ -95,6 +75,71 @@ export async function saveRecoveredProviderResult(
     createdAt: new Date().toISOString(),
     generationStartedAt: jobStartedAt(job),
   };
+}
+
+const typeOf = ({ type }: GenerationJob) =>
+  type === 'image' ? ('image' as const) : ('video' as const);
+
+function collectRecovered(
+  jobs: GenerationJobs,
+  job: GenerationJob,
+  recovery: RecoveryOutcome,
+  settings: GenerationSettings,
+  isLate = false,
+) {
+  const { jobId, workflowId, nodeId, providerTaskId, providerTaskKind } = job;
+  const type = typeOf(job);
+  const media = mediaOfTask(type, recovery);
+  if (media.length === 0) {
+    throw new Failure('Recovered provider task completed but returned no result media', {
+      statusCode: 410,
+    });
+  }
+  // Only the newest attempt may use the node's own file name.
+  const isNewest = jobs.findLatestGenerationJob(nodeId, { workflowId })?.jobId === jobId;
+  return collectResults({
+    type,
+    media,
+    isLate,
+    label: `${recovery.provider} recovery`,
+    asList: media.length > 1,
+    folder: type === 'image' ? settings.IMAGES_DIR : settings.VIDEOS_DIR,
+    names: { nodeId: isNewest ? nodeId : undefined, jobId },
+    description: {
+      prompt: job.prompt ?? '',
+      model: job.model ?? 'unknown',
+      providerTaskId,
+      providerTaskKind,
+      providerGeneration: describeGeneration(job, recovery),
+      ...describeCosts(recovery),
+    },
+  });
+}
+
+/**
+ * Saves what the host of an ended job's results has not delivered before. Throws while something is still
+ * missing that may come.
+ */
+export async function saveLateResults(
+  jobs: GenerationJobs,
+  job: GenerationJob,
+  recovery: RecoveryOutcome,
+  settings: GenerationSettings,
+) {
+  const collected = await collectRecovered(jobs, job, recovery, settings, true);
+  const loss = describeMissing({ type: typeOf(job), label: recovery.provider }, collected);
+  if (loss?.mayComeLater) throw loss.failure;
+  const [resultUrl] = collected.urls;
+  jobs.saveGenerationJob({
+    jobId: job.jobId,
+    metadata: { ...job.metadata, missingResults: loss?.notice, awaitsLate: false },
+    ...(resultUrl && {
+      status: 'succeeded',
+      errorMessage: null,
+      resultUrl,
+      resultUrls: collected.urls,
+    }),
+  });
 }
 
 function describeGeneration(job: GenerationJob, { providerId, draftId }: RecoveryOutcome) {

@@ -1,4 +1,5 @@
 import { messageOf } from '../../../shared/failure.ts';
+import { LONGEST_TASK_MS } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
@@ -32,7 +33,11 @@ export function createRecoverySweep({
     settings: GenerationSettings,
     { limit = 100 } = {},
   ) {
-    const open = jobs.listRecoverableGenerationJobs({ limit: 1000 });
+    const dayAgo = new Date(Date.now() - LONGEST_TASK_MS).toISOString();
+    const open = [
+      ...jobs.listRecoverableGenerationJobs({ limit: 1000 }),
+      ...jobs.listAwaitingLateResults(dayAgo),
+    ];
     const openIds = new Set(open.map(({ jobId }) => jobId));
     tries.keepOnly(openIds);
 

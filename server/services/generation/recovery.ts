@@ -18,7 +18,7 @@ import {
 } from '../providerTaskRecovery.ts';
 import type { ActiveGenerations } from './active-generations.ts';
 import { describeEntry, describeJob, findOrderJobs, isUnfinishedJob } from './job-status.ts';
-import { saveRecoveredProviderResult } from './recovered-result.ts';
+import { saveLateResults, saveRecoveredProviderResult } from './recovered-result.ts';
 import { createRecoveryStatus } from './recovery-status.ts';
 import { describeUndelivered } from './result-files.ts';
 import { createTaskTries, describeRest, TRIES_FOR_MISSING } from './task-tries.ts';
@@ -81,7 +81,10 @@ export function createGenerationRecovery({
   ): Promise<GenerationStatusResponse> {
     // Read the job again: the caller's copy may be old, and the job may have ended meanwhile.
     const job = jobs.getGenerationJob(jobId)!;
-    if (!isUnfinishedJob(job)) return describeJob(job);
+    if (!isUnfinishedJob(job)) {
+      if (job.metadata.awaitsLate === true) await fetchLateResults(job, settings);
+      return storedStatus(job);
+    }
     let outcome: RecoveryOutcome | undefined;
     try {
       outcome = await recoverProviderTask(job, settings);
@@ -90,6 +93,18 @@ export function createGenerationRecovery({
       return answer;
     } catch (error) {
       return answerFailure(job, error, outcome, settings);
+    }
+  }
+
+  /** Fetches the results that were missing when their order ended. They go into the media history. */
+  async function fetchLateResults(job: GenerationJob, settings: GenerationSettings) {
+    try {
+      const outcome = await recoverProviderTask(job, settings);
+      if (outcome.status === 'success') await saveLateResults(jobs, job, outcome, settings);
+      tries.noteAnswer(job.jobId);
+    } catch (error) {
+      tries.noteFailure(job, 'delivery', error);
+      throw error;
     }
   }
 
@@ -119,6 +134,7 @@ export function createGenerationRecovery({
     }
     const isDead = failures >= TRIES_FOR_MISSING && !isOwnTrouble((error as Error).cause);
     if (outcome && isDead && holdsBackOthers(job)) {
+      jobs.saveGenerationJob({ jobId, metadata: { ...latest.metadata, awaitsLate: true } });
       return status.end(jobId, describeUndelivered([variationNumber(jobId) ?? 1], provider));
     }
     if (outcome) status.tellUndelivered(latest, reason, outcome);

@@ -1,5 +1,5 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import type { LibrarySidecar } from '../../../shared/library-documents.ts';
@@ -64,6 +64,8 @@ export interface Collection {
   description: ResultDescription;
   /** The provider's name for messages such as "Fal download failed". */
   label: string;
+  /** The order has ended before. The results that it has are described in the media history. */
+  isLate?: boolean;
   /**
    * Called with the reason while results are kept in memory because the disk accepts no files. Set
    * only when the results could not be fetched again.
@@ -106,6 +108,7 @@ export function describeMissing(
   if (!first) return undefined;
   const positions = missing.map(({ position }) => position);
   const pictures = `${missing.length > 1 ? 'images' : 'image'} ${positions.join(', ')}`;
+  const mayComeLater = missing.some(({ reason }) => mayResultComeLater(reason));
   const isTold = isOwnTrouble(first.reason) || (first.reason as Failure).code === WITHHELD;
   const message = isTold
     ? messageOf(first.reason)
@@ -114,29 +117,37 @@ export function describeMissing(
     /** The error for an order that has no result at all, or still waits for the missing ones. */
     failure: new Failure(message, { cause: first.reason }),
     /** The message for an order that ends without the missing results. */
-    notice: isTold ? message : describeUndelivered(positions, label),
-    mayComeLater: missing.some(({ reason }) => mayResultComeLater(reason)),
+    notice: isTold ? message : describeUndelivered(positions, label, mayComeLater),
+    mayComeLater,
     /** Whether the results are there, and only this computer has no room for them. */
     isOwnTrouble: missing.some(({ reason }) => isOwnTrouble(reason)),
   };
 }
 
 /** The message for pictures that were made, and that their host doesn't deliver. */
-export function describeUndelivered(positions: readonly number[], service: string) {
+export function describeUndelivered(
+  positions: readonly number[],
+  service: string,
+  mayComeLater = true,
+) {
   const [images, were, they] =
     positions.length > 1 ? ['Images', 'were', 'They'] : ['Image', 'was', 'It'];
-  return `${images} ${positions.join(', ')} ${were} made, but could not be downloaded from ${service}. ${they} may still be in your account there.`;
+  const notice = `${images} ${positions.join(', ')} ${were} made, but could not be downloaded from ${service}. ${they} may still be in your account there.`;
+  return mayComeLater
+    ? `${notice} What can be downloaded within a day waits in your media history.`
+    : notice;
 }
 
 async function collectResult(collection: Collection, index: number) {
-  const { type, folder, media, label, onHold } = collection;
+  const { type, folder, media, label, isLate, onHold } = collection;
   const end = Date.now() + HELD_FOR_MS;
   // A result in memory can be written again at no cost; others would have to be downloaded again.
   const growth = 'bytes' in media[index]! ? 1 : 2;
   for (let wait = DISK_PAUSE_MS; ; wait *= growth) {
     try {
-      const file =
-        findCollected(collection, index) ?? (await fetchResult(type, folder, media[index]!, label));
+      const found = findCollected(collection, index);
+      if (found && isLate) return `/library/${type}s/${basename(found.path)}`;
+      const file = found ?? (await fetchResult(type, folder, media[index]!, label));
       return keepResult(collection, file, index);
     } catch (reason) {
       if (!onHold || !isOwnTrouble(reason) || Date.now() > end) throw reason;
