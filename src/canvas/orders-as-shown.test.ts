@@ -48,7 +48,10 @@ const { requests } = vi.hoisted(() => {
   vi.stubGlobal('window', Object.assign(new EventTarget(), page));
   // The canvas uses this class to check whether the person is typing.
   vi.stubGlobal('HTMLElement', class {});
-  vi.stubGlobal('document', Object.assign(new EventTarget(), { activeElement: null }));
+  vi.stubGlobal(
+    'document',
+    Object.assign(new EventTarget(), { activeElement: null, querySelector: () => null }),
+  );
   return { requests: [] as Record<string, unknown>[] };
 });
 
