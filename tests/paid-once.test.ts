@@ -82,6 +82,8 @@ const KEYS = {
 
 /** What a person reads who may have paid for nothing. */
 const LOST_MONEY = new RegExp(`may have been charged|${TASK_ENDED}`);
+/** The page refuses such orders itself, so that nothing would be tried with them. */
+const UNSENT = /needs your own/;
 const TECHNICAL = /fetch failed|terminated|[A-Z]{5}|undefined|\[object|TypeError|<html/;
 
 /** One press of Generate, and what the node said of it in the end. */
@@ -290,6 +292,7 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
     });
 
     expect(results.length).toBeGreaterThan(0);
+    expect(failures.filter((sentence) => UNSENT.test(sentence))).toEqual([]);
     expect(accounts.filter((account) => !isAccountedFor(account))).toEqual([]);
     expect(drawn.flatMap(({ faults }) => faults)).toEqual([]);
     expect(abandonedTasks(library)).toEqual([]);
