@@ -364,6 +364,19 @@ test('an order counts as sent once the backend has it on record', async () => {
   expect([...sent]).toEqual([requests[0]?.jobId]);
 });
 
+test('an order is known as sent as soon as its new project is saved', async () => {
+  const { canvas, document, sent, backendSays } = openWindow();
+  canvas.open(document);
+  backendSays({ status: 'pending', phase: 'running' });
+  const patch = { status: 'loading', generationJobId: 'job' } as const;
+  canvas.amend({ kind: 'patch', id: 'a', patch });
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(sent.size).toBe(0);
+  canvas.saved({ workflowId: 'new', revision: 1, version: 0 });
+  await vi.advanceTimersByTimeAsync(1000);
+  expect([...sent]).toEqual(['job']);
+});
+
 test('a cut that a restart broke off is over, and says nothing of an order', async () => {
   const loading = { status: 'loading', generationJobId: 'job', generationStartTime: 1 } as const;
   const fields = { ...loading, prompt: '', parentIds: ['sound'], trimEnd: 2 };

@@ -45,7 +45,11 @@ export function createStatusChecks(dependencies: StatusCheckDependencies) {
     const jobId = asked && awaitedJobOf(asked);
     // An answer to a question from during the run can arrive after the run, and be outdated.
     const wasActive = isGenerationActive(nodeId);
-    if (!workflowId) return true;
+    if (!workflowId) {
+      // The order waits until its project is saved for the first time.
+      if (wasLoading) checkSoon(nodeId);
+      return true;
+    }
     let answer: GenerationStatusResponse;
     try {
       answer = await getStatus(nodeId, workflowId, jobId);
