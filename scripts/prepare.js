@@ -1,7 +1,8 @@
 // Plain JavaScript, since it runs with the Node of the machine, and installs the packages that
 // include Node 24.
-import { existsSync, readFileSync, realpathSync } from 'node:fs';
+import { accessSync, constants, existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs';
 import * as nodeModule from 'node:module';
+import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
 import { fileURLToPath, pathToFileURL } from 'node:url';
 import { run } from './run.js';
@@ -18,6 +19,7 @@ export async function runWithNode24(program) {
   if (version < 20) {
     stop(`Morlavex needs Node 20 or newer; this is ${process.version}. See https://nodejs.org`);
   }
+  if (process.platform !== 'win32') provideHome();
   if (!packagesAreInstalled()) await installPackages();
 
   const windows = process.platform === 'win32';
@@ -36,6 +38,20 @@ export async function runWithNode24(program) {
     nodeModule.enableCompileCache?.(process.env.NODE_COMPILE_CACHE);
     await import(pathToFileURL(path).href);
   } else process.exitCode = await run(node, [path, ...process.argv.slice(2)]);
+}
+
+/**
+ * Gives accounts without a home folder, as build servers have them, one in the project. npm and the
+ * application write there.
+ */
+function provideHome() {
+  try {
+    accessSync(homedir(), constants.W_OK);
+  } catch {
+    const home = join(root, '.sandbox/home');
+    mkdirSync(home, { recursive: true });
+    Object.assign(process.env, { HOME: home, npm_config_cache: join(home, '.npm') });
+  }
 }
 
 function packagesAreInstalled() {
