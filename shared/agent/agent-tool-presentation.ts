@@ -272,8 +272,8 @@ function tell({
     case 'queueNodes': {
       const targets = listOf(listOf(input.targets).length ? input.targets : input.nodeIds);
       const isHeld = result?.warnings?.some(({ code }) => code === 'held');
-      const done = isHeld ? 'Queued, but not started:' : 'Started generation for';
-      const verb = say(done, 'Starting generation for', 'Generate');
+      if (isHeld) return { description: 'In the queue until you start it' };
+      const verb = say('Started generation for', 'Starting generation for', 'Generate');
       const details = targets.map((target) => {
         const node = linkTo(target);
         const model = labelOf(labels, target)?.modelLabel;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { namesModel, readTurnConsent, wordsAboutModels } from './turn-consent.ts';
+import { isMeant, namesModel, readTurnConsent, wordsAboutModels } from './turn-consent.ts';
 
 const nodes = [
   { id: 'pool', title: 'Empty pool' },
@@ -14,7 +14,7 @@ test.each([
   ['Put heavy snow into it and generate it', false],
   ['Which model is it made with?', false],
 ])('%s: another take of what is finished is wanted: %s', (message, isWanted) => {
-  expect(readTurnConsent(message).wantsAnother).toBe(isWanted);
+  expect(isMeant(readTurnConsent(message).anew, 'owl')).toBe(isWanted);
 });
 
 test.each([
@@ -25,16 +25,16 @@ test.each([
   ['Make a clip of an empty theatre under a clear sky', false],
   ['Write "delete me" on the door', false],
 ])('%s: a deletion is wanted: %s', (message, isWanted) => {
-  expect(readTurnConsent(message).wantsDeletion).toBe(isWanted);
+  expect(isMeant(readTurnConsent(message).deletion, 'owl')).toBe(isWanted);
 });
 
-test('the cards that a message names are known, together with the selected ones', () => {
-  const named = (message: string) =>
-    readTurnConsent(message, { nodes, selectedNodeIds: ['owl'] }).namedNodeIds;
-  expect(named('Remove "empty pool"')).toEqual(['pool', 'owl']);
-  expect(named('Remove the duplicates')).toEqual([]);
-  expect(named('Delete "Empty pool". Make a clip from "Owl".')).toEqual(['pool']);
-  expect(named('Delete it. Make a clip from "Empty pool".')).toEqual(['pool', 'owl']);
+test('a sentence that names cards is meant for those alone', () => {
+  const message = 'Remove “Empty pool”. Put snow into "Owl". Generate "Owl" once more! Go. Now.';
+  expect(readTurnConsent(message, nodes)).toMatchObject({ deletion: ['pool'], anew: ['owl'] });
+  expect(readTurnConsent('Remove the duplicates', nodes)).toMatchObject({
+    deletion: 'any',
+    anew: [],
+  });
 });
 
 const omni = { id: 'morlavex-gemini-omni', name: 'Video Omni', aliases: ['morlavex-video-omni'] };

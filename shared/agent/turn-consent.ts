@@ -2,21 +2,22 @@ import { textOf } from '../fields.ts';
 import { type ExecutionIntent, parseExecutionIntent } from './execution-intent.ts';
 import { spokenWords } from './message-words.ts';
 
+/** The ids of the nodes that the person has named for something. "any" if they have named none. */
+type MeantNodes = readonly string[] | 'any';
+
 /**
  * What the person's message allows. The window's rules rest on it, whatever the assistant's model makes of
  * the message.
  */
 export interface TurnConsent {
   execution: ExecutionIntent;
-  /** Whether finished pictures and clips may be generated anew as they are. */
-  wantsAnother: boolean;
-  wantsDeletion: boolean;
-  /**
-   * The ids of the nodes that it names by their titles, and of the selected ones. Where it asks to delete
-   * some and to use others, only the first. Empty when it names none.
-   */
-  namedNodeIds: readonly string[];
+  /** The finished pictures and clips that may be generated anew as they are. */
+  anew: MeantNodes;
+  deletion: MeantNodes;
 }
+
+export const isMeant = (meant: MeantNodes, nodeId: string) =>
+  meant === 'any' || meant.includes(nodeId);
 
 /** Without a match the person is asked, so a missing language costs a question and no money. */
 const AGAIN = [
@@ -36,48 +37,41 @@ const DELETION = [
   /удал|убер|убра|сотр|стер|очист|削除|消し|消す|片付|删除|删掉|清除|清空|移除|삭제|지워|제거|حذف|हटा/i,
 ];
 
-interface ShownCanvas {
-  nodes?: readonly { id: string; title?: string }[];
-  selectedNodeIds?: readonly string[];
-}
+type ShownNodes = readonly { id: string; title?: string }[];
 
 const SHORTEST_TITLE = 3;
 
-export function readTurnConsent(
-  message: string,
-  { nodes = [], selectedNodeIds = [] }: ShownCanvas = {},
-): TurnConsent {
-  const words = spokenWords(message);
-  const isBareOrder = BARE_ORDER.test(words) && !SEVERAL_DEEDS.test(words);
+export function readTurnConsent(message: string, nodes: ShownNodes = []): TurnConsent {
+  const sentences = sentencesOf(message);
+  const meantBy = (isAbout: (words: string) => boolean) =>
+    findMeantNodes(
+      sentences.filter((sentence) => isAbout(spokenWords(sentence))),
+      nodes,
+    );
   return {
     execution: parseExecutionIntent(message),
-    wantsAnother: isBareOrder || AGAIN.some((pattern) => pattern.test(words)),
-    wantsDeletion: wantsDeletion(words),
-    namedNodeIds: findNamedNodeIds(message, nodes, selectedNodeIds),
+    anew: meantBy(
+      (words) =>
+        (BARE_ORDER.test(words) && !SEVERAL_DEEDS.test(words)) ||
+        AGAIN.some((pattern) => pattern.test(words)),
+    ),
+    deletion: meantBy((words) => DELETION.some((pattern) => pattern.test(words))),
   };
 }
 
-const wantsDeletion = (words: string) => DELETION.some((pattern) => pattern.test(words));
+/** The sentences of a message. A full stop within quotation marks ends none. */
+const sentencesOf = (message: string) =>
+  message.replace(/[“”„‟«»]/g, '"').match(/(?:"[^"]*"|[^.!?;\n"]|"(?![^"]*"))+/g) ?? [];
 
-function findNamedNodeIds(
-  message: string,
-  nodes: NonNullable<ShownCanvas['nodes']>,
-  selectedIds: readonly string[],
-) {
-  const namedIn = (sentences: readonly string[]) => {
-    const text = sentences.join('\n').toLowerCase();
-    return nodes
-      .filter(({ title = '' }) => {
-        const name = title.trim().toLowerCase();
-        return name.length >= SHORTEST_TITLE && text.includes(name);
-      })
-      .map(({ id }) => id);
-  };
-  const sentences = message.split(/[.;!?\n]+(?=\s|$)/);
-  const toDelete = namedIn(sentences.filter((sentence) => wantsDeletion(spokenWords(sentence))));
-  const named = namedIn(sentences);
-  if (toDelete.length === 0) return named.length > 0 ? [...named, ...selectedIds] : [];
-  return [...toDelete, ...selectedIds.filter((id) => !named.includes(id))];
+/** The nodes whose titles stand in these sentences. */
+function findMeantNodes(sentences: readonly string[], nodes: ShownNodes): MeantNodes {
+  if (sentences.length === 0) return [];
+  const text = sentences.join('\n').toLowerCase();
+  const named = nodes.filter(({ title = '' }) => {
+    const name = title.trim().toLowerCase();
+    return name.length >= SHORTEST_TITLE && text.includes(name);
+  });
+  return named.length > 0 ? named.map(({ id }) => id) : 'any';
 }
 
 interface NamedModel {

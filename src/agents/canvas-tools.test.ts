@@ -114,7 +114,7 @@ test('what the person has written since an agent read it is left, and told to th
 
 test('what the person has generated since an agent read it is ordered again only at a second word', async () => {
   const nodes = ['a', 'b'].map((id) => makeNode(id, 'Image', { prompt: id }));
-  const { call, again, queue, provider, tools } = await openWithAgent(nodes);
+  const { call, again, queue, provider, tools } = await openWithAgent(nodes, { hasTurns: false });
   tools.noteReadNodes(['a', 'b']);
   queue.requestNodes(['a']);
   await provider.finish(provider.underWay()[0]!);
@@ -124,8 +124,7 @@ test('what the person has generated since an agent read it is ordered again only
   expect(await again('queueNodes', both)).toMatchObject(answer);
   await provider.finish(provider.underWay()[0]!);
   expect(provider.jobs.size).toBe(2);
-  // The other one was made by the agent itself.
-  expect(await call('queueNodes', both)).toMatchObject({ queuedNodeIds: ['a'] });
+  expect(await call('queueNodes', both)).toMatchObject({ queuedNodeIds: ['a', 'b'] });
 });
 
 test('a card on which the person is writing is deleted only with their consent', async () => {
@@ -242,6 +241,7 @@ test('a conversation that is taken up again brings its names along', async () =>
 test('what is queued starts, unless it is to wait', async () => {
   const { call, jobs } = await openWithAgent(
     ['a', 'b', 'c'].map((id) => makeNode(id, 'Image', { prompt: id })),
+    { hasTurns: false },
   );
   const queued = await call('queueNodes', { nodeIds: 'a, b', mode: 'targets_only' });
   expect(queued).toMatchObject({

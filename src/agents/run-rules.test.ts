@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { readTurnConsent } from '../../shared/agent/turn-consent.ts';
+import type { TurnConsent } from '../../shared/agent/turn-consent.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { openWithAgent } from './testing.ts';
 
@@ -134,22 +134,22 @@ test('what was finished before is generated as it is only if the message or the 
     ...pictures('boat'),
   ]);
   let calls = 0;
-  const makeCall = (step: number, wantsAnother: boolean) => {
+  const makeCall = (step: number, anew: TurnConsent['anew']) => {
     calls += 1;
-    const consent = { ...readTurnConsent('Put an owl beside the boat'), wantsAnother };
+    const consent = { execution: 'open' as const, anew, deletion: [] };
     const input = order('owl', 'boat');
     return { toolCallId: `${calls}`, toolName: 'queueNodes', input, step, consent };
   };
-  const question = makeCall(1, false);
+  const question = makeCall(1, []);
   const { asked } = tools.reviewCall(question, 'run');
   const named = tools.findConcernedNodes(question, 'run', asked).nodes;
   expect(named.map(({ id }) => id)).toEqual(['boat']);
-  const both = await tools.executeToolCall(makeCall(1, false), here());
+  const both = await tools.executeToolCall(makeCall(1, []), here());
   expect(both).toMatchObject({ queuedNodeIds: ['boat'], skippedNodeIds: ['owl'] });
   await provider.finish(provider.underWay()[0]!);
   const later = { ...here(), runId: 'later' };
   expect(node('owl').resultUrl).toBe('/owl.png');
-  const again = await tools.executeToolCall(makeCall(1, true), later);
+  const again = await tools.executeToolCall(makeCall(1, ['owl', 'boat']), later);
   expect(again.queuedNodeIds).toEqual(['owl', 'boat']);
 });
 

@@ -3,14 +3,21 @@ import { openWindow } from '../queue/testing.ts';
 import { type CallOrigin, createAgentCanvasTools } from './canvas-tools.ts';
 
 /** A window with an open project and an agent. */
-export async function openWithAgent(...given: Parameters<typeof openWindow>) {
-  const open = await openWindow(...given);
+export async function openWithAgent(
+  nodes: Parameters<typeof openWindow>[0],
+  {
+    /** Whether it is Morly, not an outside agent. */
+    hasTurns = true,
+    ...options
+  }: Parameters<typeof openWindow>[1] & { hasTurns?: boolean } = {},
+) {
+  const open = await openWindow(nodes, options);
   const { canvas, queue } = open;
   let writtenNodeId: string | undefined;
   const tools = createAgentCanvasTools({
     canvas,
     queue,
-    hasTurns: true,
+    hasTurns,
     getCapabilities: () => CAPABILITIES,
     getReferenceAssets: () => [],
     findRefusal: () => undefined,

@@ -16,7 +16,7 @@ export function describeConsent(
   switch (toolName) {
     case 'queueNodes':
     case 'deleteNodes':
-      return { consent: readTurnConsent(run.message, run.canvasContext) };
+      return { consent: readTurnConsent(run.message, listOf(run.canvasContext.nodes)) };
     case 'updateNodes': {
       const unaskedModels = findUnaskedModels(run, input);
       return unaskedModels.length > 0 ? { unaskedModels } : {};

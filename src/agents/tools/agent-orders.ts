@@ -1,3 +1,4 @@
+import { isNodeAtWork } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { hasRequiredPrompt } from '../../generation/required-prompt.ts';
 import type { QueueJob } from '../../queue/queue-job.ts';
@@ -10,13 +11,16 @@ import {
   ORDERED_BEFORE,
   type OrderDependencies,
   type OrderOrigin,
+  type OrderPlan,
   type QueueNodes,
   queueRunOf,
 } from './plan-order.ts';
-import { noteTold } from './run-record.ts';
+import { noteFinished, noteOrder } from './run-record.ts';
 
 const WORDS_ARE_TYPED =
   'The person is typing the words for this right now, so it was not queued. Queue it again once they have finished.';
+
+const BEING_MADE = 'You have ordered this already, and it is being generated.';
 
 const WAITS_FOR_PERSON = 'This waits in the queue until the person starts it.';
 
@@ -38,16 +42,39 @@ export function createAgentOrders(
       .some((id) => id === unfinished || canvas.getNode(id)?.parentIds.includes(unfinished));
   }
 
+  /** Whether the run itself has ordered all of these nodes, which are being generated. */
+  const isOwnOrder = (nodeIds: readonly string[], { runId }: OrderOrigin) =>
+    nodeIds.every((id) => {
+      const node = canvas.getNode(id);
+      return node && isNodeAtWork(node) && memory.recordOf(runId).orders.has(id);
+    });
+
+  /** Remembers what the agent is told about finished nodes. If it orders them again, the person is asked. */
+  function noteTold(
+    { leftOut }: OrderPlan,
+    targetNodeIds: readonly string[],
+    { runId, answerId }: OrderOrigin,
+  ) {
+    const made = targetNodeIds.filter((id) => known.hasNewerResult(id, answerId));
+    known.noteToldResults(made, answerId);
+    const repeated = [...leftOut].filter(([, reason]) => reason === ORDERED_BEFORE);
+    const nodes = indexNodes(canvas.getState().nodes);
+    memory.changeRecord(runId, (record) =>
+      noteFinished(
+        noteOrder(record, made, nodes),
+        [...made, ...repeated.map(([id]) => id)],
+        answerId,
+      ),
+    );
+  }
+
   return {
     planOrder,
     isPlaced,
 
     order(operation: QueueNodes, targetNodeIds: readonly string[], origin: OrderOrigin): Outcome {
       const plan = planOrder(operation, targetNodeIds, origin);
-      known.noteToldResults(targetNodeIds, origin.answerId);
-      const repeated = [...plan.leftOut].filter(([, reason]) => reason === ORDERED_BEFORE);
-      const toldIds = repeated.map(([id]) => id);
-      memory.changeRecord(origin.runId, (record) => noteTold(record, toldIds, origin.answerId));
+      noteTold(plan, targetNodeIds, origin);
       const refuseAll = (reason: string, skipped?: Outcome['skipped']): Outcome => ({
         ...refuse(reason, skipped),
         queuedNodeIds: [],
@@ -57,6 +84,14 @@ export function createAgentOrders(
       if (plan.isRepeated) return refuseAll(ORDERED_BEFORE, 'needless');
       const typed = plan.wanted.filter((id) => needsUnfinishedWords(operation, id));
       if (typed.length === plan.wanted.length) return refuseAll(WORDS_ARE_TYPED);
+      if (plan.startedNodeIds.length === 0 && isOwnOrder(plan.wanted, origin)) {
+        return {
+          ...refuseAll(BEING_MADE, 'needless'),
+          ok: true,
+          error: undefined,
+          warnings: [warn('beingMade', BEING_MADE)],
+        };
+      }
 
       const ordered = plan.wanted.filter((id) => !typed.includes(id));
       const answer = queue.triggerQueue({ ...plan.request, targetNodeIds: ordered });

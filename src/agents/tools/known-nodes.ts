@@ -94,11 +94,9 @@ export function createKnownNodes(canvas: Canvas) {
 
     hasNewerResult,
 
-    /** Called when an answer was told of the newer results. The next one means further ones. */
-    noteToldResults(nodeIds: readonly string[], answerId: string) {
-      const told = nodeIds.filter((id) => hasNewerResult(id, answerId));
-      noteResults(told, { resultToldTo: answerId });
-    },
+    /** Called when an answer was told of the newer results of these nodes. The next one means further ones. */
+    noteToldResults: (nodeIds: readonly string[], answerId: string) =>
+      noteResults(nodeIds, { resultToldTo: answerId }),
   };
 }
 

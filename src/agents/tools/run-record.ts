@@ -1,4 +1,4 @@
-import type { TurnConsent } from '../../../shared/agent/turn-consent.ts';
+import { isMeant, type TurnConsent } from '../../../shared/agent/turn-consent.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
 import type { CreateNodeEntry } from '../../document/transactions/transaction-schema.ts';
@@ -18,7 +18,7 @@ export interface RunRecord {
   failure?: FailedChange;
   /** The nodes that were ordered and not changed since. */
   orders: ReadonlyMap<string, OrderedNode>;
-  /** The answers that were told that a node was ordered before, by node id. */
+  /** The answers that were told that a node is finished, by node id. */
   told: ReadonlyMap<string, string>;
   /** The changed nodes as they were before. For a copy, that is the node that was copied. */
   originals: ReadonlyMap<string, WorkflowNode>;
@@ -134,8 +134,8 @@ export function noteOrder(
   return { ...record, orders: new Map([...record.orders, ...ordered]) };
 }
 
-/** Notes that an answer was told that these nodes were ordered before. The first one counts. */
-export const noteTold = (
+/** Notes that an answer was told that these nodes are finished. The first one counts. */
+export const noteFinished = (
   record: RunRecord,
   nodeIds: readonly string[],
   answerId: string,
@@ -182,10 +182,12 @@ export function isOrderedAgain(
   { orders, originals }: RunRecord,
   node: WorkflowNode,
   nodes: NodeIndex,
-  { wantsAnother = true }: Partial<TurnConsent>,
+  { anew = 'any' }: Partial<TurnConsent>,
 ) {
   const earlier = orders.get(node.id);
-  if (!earlier) return !wantsAnother && !originals.has(node.id) && isFinishedAsIs(node, nodes);
+  if (!earlier) {
+    return !isMeant(anew, node.id) && !originals.has(node.id) && isFinishedAsIs(node, nodes);
+  }
   const isOver = node.status === 'success' || node.status === 'idle';
   return (
     isOver &&

@@ -1,4 +1,5 @@
 import type { AgentToolCall } from '../../../shared/agent/run.ts';
+import { isMeant } from '../../../shared/agent/turn-consent.ts';
 import { lookUp } from '../../../shared/fields.ts';
 import type { CallReview } from '../../agents/canvas-tools.ts';
 import type { AssistantSettings } from './state.ts';
@@ -44,8 +45,6 @@ function findObjection(
       : undefined;
   }
   if (toolName !== 'deleteNodes' || !consent || isOwnWork) return undefined;
-  const { wantsDeletion, namedNodeIds } = consent;
-  const isNamed = Object.keys(asked).every((id) => namedNodeIds.includes(id));
-  const isWanted = wantsDeletion && (isNamed || namedNodeIds.length === 0);
+  const isWanted = Object.keys(asked).every((id) => isMeant(consent.deletion, id));
   return isWanted ? undefined : 'Your message doesn’t ask to delete this.';
 }

@@ -166,12 +166,7 @@ test('whoever lets it work alone is asked only about what they declined, and abo
   await say('Go');
   opened.tell(toolCall('delete', 'deleteNodes'), toolCall('order', 'queueNodes'));
   await settle();
-  const declined = {
-    execution: 'setup_only' as const,
-    wantsAnother: false,
-    wantsDeletion: false,
-    namedNodeIds: [],
-  };
+  const declined = { execution: 'setup_only' as const, anew: [], deletion: [] };
   opened.tell({ ...toolCall('declined', 'queueNodes'), consent: declined });
   opened.tell({ ...toolCall('unwanted', 'deleteNodes'), consent: declined });
   await settle();
