@@ -51,6 +51,8 @@ test.each([
   ['Put a banana into the image', plain, false],
   ["Make the model's dress red", banana, false],
   ['Make the video longer', omni, false],
+  ['Which model was the owl made with? Put snow into it.', omni, false],
+  ['Which model is best for snow? Take that one.', omni, true],
 ])('"%s" names %o: %s', (message, model, isNamed) => {
   expect(namesModel(message, model)).toBe(isNamed);
 });

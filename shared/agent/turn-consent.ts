@@ -85,10 +85,13 @@ const COMMON_PARTS =
   /^(?:\d.*|.|image|images|video|text|to|lite|fast|pro|mini|max|quality|standard|default|turbo|draft|motion|control|reference|preview|prime|imagine|banana|t2v|i2v)$/;
 /** "Use a cheaper model" leaves the choice to the assistant, but "the model's dress" doesn't. */
 const ANY_MODEL = /\bmod(?:el|èle|ell|elo|ello|elu)s?\b(?!'s)|модел|モデル|模型|모델/iu;
+/** "Which model was this made with?" asks for no other one. */
+const QUESTION_ABOUT_MODEL =
+  /\b(?:which|what)\s+model\s+(?:is|was|are|were|did|has|have)\b[^.!?]*\b(?:made|generated|created|rendered|used?|from)\b[^.!?]*\?/gi;
 
 /** Whether the words name a model, at least loosely, or ask for another one. */
 export function namesModel(words: string, { id, name = '', aliases = [] }: NamedModel) {
-  if (ANY_MODEL.test(words)) return true;
+  if (ANY_MODEL.test(words.replace(QUESTION_ABOUT_MODEL, ''))) return true;
   const said = new Set(partsOf(words));
   const parts = [id, name, ...aliases].flatMap(partsOf);
   const isNamed = parts.some((part) => !COMMON_PARTS.test(part) && said.has(part));

@@ -92,12 +92,12 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     }
     const { operation, left, kept } = leaveToPerson(wanted, call, asking);
     const reasons = [...kept, ...new Set(left.values())];
-    if ('updates' in operation && operation.updates.length === 0) {
-      return left.size > 0
-        ? { outcome: refuse(reasons.join(' '), 'premature'), operation: wanted }
-        : { outcome: { ok: true, warnings: [warn('modelIsKept', reasons.join(' '))] }, operation };
+    const before = canvas.getState().nodes;
+    const isEmpty = 'updates' in operation && operation.updates.length === 0;
+    const outcome = isEmpty ? { ok: true } : perform(operation, call, asking);
+    if (outcome.ok && left.size > 0 && canvas.getState().nodes === before) {
+      return { outcome: refuse(reasons.join(' '), 'premature'), operation: wanted };
     }
-    const outcome = perform(operation, call, asking);
     if (outcome.ok) known.note([...updatedNodeIds(operation), ...createdIdsOf(outcome)]);
     const code = left.size > 0 ? 'promptIsTyped' : 'modelIsKept';
     const warnings = reasons.length > 0 ? [warn(code, reasons.join(' '))] : [];

@@ -64,9 +64,29 @@ test('a clip waits for the change of its text that failed', async () => {
   ]);
   tools.noteReadNodes(['script']);
   canvas.edit({ kind: 'patch', id: 'script', patch: { prompt: 'A long, sad scene' } });
-  await answer(1, 'updateNodes', update('script', { prompt: 'A short scene' }));
+  const { title } = canvas.getNode('script')!;
+  const changed = await answer(
+    1,
+    'updateNodes',
+    update('script', { title, prompt: 'A short one' }),
+  );
+  expect(changed).toMatchObject({ ok: false, skipped: 'premature' });
   const clip = await answer(2, 'queueNodes', order('clip'));
   expect(clip.error).toContain('The latest change of its input script has failed');
+});
+
+test('a new node waits for the change that came before it and failed', async () => {
+  const { answer, provider } = await openWithAnswers(pictures('a'));
+  const joined = {
+    connections: [{ source: { nodeId: 'a' }, target: { clientRef: 'owl' }, inputRole: 'image' }],
+  };
+  expect(await answer(1, 'connectNodes', joined)).toMatchObject({ ok: false });
+  const { createdNodeIds = {} } = await answer(1, 'createNodes', { nodes: [owl] });
+  const its = order(createdNodeIds.owl!);
+  expect((await answer(2, 'queueNodes', its)).error).toContain('Its latest change has failed');
+  expect(await answer(3, 'connectNodes', joined)).toMatchObject({ ok: true });
+  expect(await answer(3, 'queueNodes', its)).toMatchObject({ ok: true });
+  expect(provider.jobs.size).toBe(1);
 });
 
 test('a name from an earlier message orders and deletes nothing, since it may be given anew', async () => {

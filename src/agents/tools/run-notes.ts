@@ -69,8 +69,8 @@ export function createRunNotes(canvas: Canvas, memory: AgentMemory) {
       change((record) => noteOrder(record, outcome.queuedNodeIds ?? [], nodes));
     }
     if (!CHANGING_TOOLS.includes(toolName) || isUserRejectedResult(outcome)) return;
-    const changed = changedNodesIn(operation ?? input).flatMap(
-      (ref) => memory.findNodeId(ref) ?? [],
+    const changed = changedNodesIn(operation ?? input).map(
+      (ref) => memory.findNodeId(ref) ?? (ref.clientRef || ref.nodeId),
     );
     if (!outcome.ok) {
       memory.forgetNames(newNamesIn(input));

@@ -12,7 +12,7 @@ import { isFinishedAsIs } from './finished-nodes.ts';
 export interface RunRecord {
   creations: readonly Creation[];
   createdIds: ReadonlySet<string>;
-  /** The nodes whose latest change has failed, with the reason. */
+  /** The nodes whose latest change has failed, with the reason. Unknown ones by the agent's names. */
   failedNodes: ReadonlyMap<string, string>;
   /** The latest failed change. */
   failure?: FailedChange;
@@ -72,6 +72,10 @@ export const noteCreation = (
 ): RunRecord => ({
   ...record,
   creations: [...record.creations, { signature: signCreation(nodes), createdNodeIds }],
+  // A failed change may have been meant for a node that is there only now.
+  failedNodes: new Map(
+    [...record.failedNodes].map(([id, reason]) => [createdNodeIds[id] ?? id, reason]),
+  ),
 });
 
 export const noteFailure = (
