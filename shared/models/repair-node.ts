@@ -52,7 +52,6 @@ function findRepair(
   activeModelIds: ReadonlySet<string>,
 ): NodePatch | undefined {
   const modelId = getNodeModelId(node);
-  const settings = pickModelSettings(node);
   const inputCount = feed.inputs.length;
   const replaceBy = ({ id }: { id: string }) =>
     giveModel(node, switchModelKeepingVariant(modelId, id), inputCount);
@@ -61,23 +60,35 @@ function findRepair(
     const choices = getChoices(modelId, inputCount, activeModelIds);
     const replacement = replaceImageModel(choices);
     if (replacement) return replaceBy(replacement);
-    return choices.model && repairSettings({ type: node.type, modelId, settings, feed });
+    return choices.model && findSettings(node, node.type, feed, choices.aspectRatios);
   }
   if (node.type === 'Video') {
-    const choices = getVideoChoices({ modelId, ...settings }, feed, activeModelIds);
+    const choices = getVideoChoices({ modelId, ...pickModelSettings(node) }, feed, activeModelIds);
     const replacement = replaceVideoModel(choices, feed);
     if (replacement) return replaceBy(replacement);
     const { model } = choices;
     if (!model) return undefined;
     if (modelId !== model.id && lacksReferences(modelId, feed)) return { videoModel: model.id };
-    const shaped = { ...settings, ...takeShapeOfInput(node, feed, model.aspectRatios) };
-    const repair = repairSettings({ type: node.type, modelId, settings: shaped, feed });
-    return changedSettings(settings, { ...shaped, ...repair });
+    return findSettings(node, node.type, feed, model.aspectRatios);
   }
   return undefined;
 }
 
-/** A clip whose aspect ratio nobody has chosen takes that of the picture or the clip it is made from. */
+/** The settings that must change for the node's model and its inputs. */
+function findSettings(
+  node: GeneratingNode,
+  type: 'Image' | 'Style' | 'Video',
+  feed: NodeFeed,
+  aspectRatios: readonly string[],
+) {
+  const settings = pickModelSettings(node);
+  const shape = type === 'Style' ? {} : takeShapeOfInput(node, feed, aspectRatios);
+  const shaped = { ...settings, ...shape };
+  const repair = repairSettings({ type, modelId: getNodeModelId(node), settings: shaped, feed });
+  return changedSettings(settings, { ...shaped, ...repair });
+}
+
+/** If nobody has chosen an aspect ratio, it is that of the picture or the clip that the node starts from. */
 function takeShapeOfInput(
   { choice, aspectRatio }: GeneratingNode,
   { inputs, ratio }: NodeFeed,

@@ -49,3 +49,18 @@ test.each([
     expect(canvas.getNode(node.id)?.aspectRatio).toBe(aspectRatio);
   },
 );
+
+test.each([
+  ['that of the photo', undefined, '4:3'],
+  ['the one that was chosen last', '16:9', '16:9'],
+])('the shape of a picture made from a photo is %s', (_, lastChosen, aspectRatio) => {
+  if (lastChosen) rememberModelSettings('morlavex-nano-banana-2-lite', { aspectRatio: lastChosen });
+  const photo = makeNode('photo', 'Image', {
+    status: 'success',
+    resultUrl: '/a',
+    resultAspectRatio: '4000/3000',
+  });
+  const { node } = createConnectedNode('Image', photo, { side: 'right' }, viewport);
+  canvas.edit({ kind: 'add', nodes: [photo, node] });
+  expect(canvas.getNode(node.id)?.aspectRatio).toBe(aspectRatio);
+});

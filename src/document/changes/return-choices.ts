@@ -43,7 +43,7 @@ const waitsForChoice = (node: WorkflowNode) =>
   Boolean(
     node.choice.modelId ||
       node.choice.settings ||
-      (node.type === 'Video' && node.choice.unchosen?.includes('aspectRatio')),
+      (node.type !== 'Style' && node.choice.unchosen?.includes('aspectRatio')),
   );
 
 /**
