@@ -14,11 +14,9 @@ import { collectResults, describeMissing } from './result-files.ts';
 import { noteSavedResults, savedResultsOf } from './saved-results.ts';
 import { countDelivery, TRIES_FOR_MISSING } from './task-tries.ts';
 
-type RecoveryParts = { jobs: GenerationJobs; tracker: GenerationTracker };
-
 /** Saves the results of a task that finished after its request had ended. */
 export async function saveRecoveredProviderResult(
-  { jobs, tracker }: RecoveryParts,
+  { jobs, tracker }: { jobs: GenerationJobs; tracker: GenerationTracker },
   job: GenerationJob,
   recovery: RecoveryOutcome,
   settings: GenerationSettings,
@@ -39,7 +37,7 @@ export async function saveRecoveredProviderResult(
   });
 
   const providerGeneration = describeGeneration(job, recovery);
-  const collected = await collectRecovered(jobs, job, recovery, settings);
+  const collected = await collectRecoveredResults({ jobs, job, recovery, settings });
   const { urls: resultUrls } = collected;
   const loss = describeMissing({ type, label: provider }, collected);
   const missingResults = loss?.notice;
@@ -77,16 +75,23 @@ export async function saveRecoveredProviderResult(
   };
 }
 
-const typeOf = ({ type }: GenerationJob) =>
+export const typeOf = ({ type }: GenerationJob) =>
   type === 'image' ? ('image' as const) : ('video' as const);
 
-function collectRecovered(
-  jobs: GenerationJobs,
-  job: GenerationJob,
-  recovery: RecoveryOutcome,
-  settings: GenerationSettings,
-  isLate = false,
-) {
+/** Downloads the results of a finished task into the library. */
+export function collectRecoveredResults({
+  jobs,
+  job,
+  recovery,
+  settings,
+  isLate,
+}: {
+  jobs: GenerationJobs;
+  job: GenerationJob;
+  recovery: RecoveryOutcome;
+  settings: GenerationSettings;
+  isLate?: boolean;
+}) {
   const { jobId, workflowId, nodeId, providerTaskId, providerTaskKind } = job;
   const type = typeOf(job);
   const media = mediaOfTask(type, recovery);
@@ -113,32 +118,6 @@ function collectRecovered(
       providerGeneration: describeGeneration(job, recovery),
       ...describeCosts(recovery),
     },
-  });
-}
-
-/**
- * Saves what the host of an ended job's results has not delivered before. Throws while something is still
- * missing that may come.
- */
-export async function saveLateResults(
-  jobs: GenerationJobs,
-  job: GenerationJob,
-  recovery: RecoveryOutcome,
-  settings: GenerationSettings,
-) {
-  const collected = await collectRecovered(jobs, job, recovery, settings, true);
-  const loss = describeMissing({ type: typeOf(job), label: recovery.provider }, collected);
-  if (loss?.mayComeLater) throw loss.failure;
-  const [resultUrl] = collected.urls;
-  jobs.saveGenerationJob({
-    jobId: job.jobId,
-    metadata: { ...job.metadata, missingResults: loss?.notice, awaitsLate: false },
-    ...(resultUrl && {
-      status: 'succeeded',
-      errorMessage: null,
-      resultUrl,
-      resultUrls: collected.urls,
-    }),
   });
 }
 

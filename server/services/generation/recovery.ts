@@ -18,7 +18,8 @@ import {
 } from '../providerTaskRecovery.ts';
 import type { ActiveGenerations } from './active-generations.ts';
 import { describeEntry, describeJob, findOrderJobs, isUnfinishedJob } from './job-status.ts';
-import { saveLateResults, saveRecoveredProviderResult } from './recovered-result.ts';
+import { awaitsLateResults, saveLateResults } from './late-results.ts';
+import { saveRecoveredProviderResult, typeOf } from './recovered-result.ts';
 import { createRecoveryStatus } from './recovery-status.ts';
 import { describeUndelivered } from './result-files.ts';
 import { createTaskTries, describeRest, TRIES_FOR_MISSING } from './task-tries.ts';
@@ -67,8 +68,7 @@ export function createGenerationRecovery({
     const running = activeProviderRecoveries.get(key);
     if (running) return running;
     if (!tries.isDue(job)) return { ...storedStatus(job), ...describeRest(job) };
-    const type = job.type === 'image' ? 'image' : 'video';
-    const recovery = inSlot[type](() => recover(job.jobId, settings)).finally(() =>
+    const recovery = inSlot[typeOf(job)](() => recover(job.jobId, settings)).finally(() =>
       activeProviderRecoveries.delete(key),
     );
     activeProviderRecoveries.set(key, recovery);
@@ -82,7 +82,7 @@ export function createGenerationRecovery({
     // Read the job again: the caller's copy may be old, and the job may have ended meanwhile.
     const job = jobs.getGenerationJob(jobId)!;
     if (!isUnfinishedJob(job)) {
-      if (job.metadata.awaitsLate === true) await fetchLateResults(job, settings);
+      if (awaitsLateResults(job)) await fetchLateResults(job, settings);
       return storedStatus(job);
     }
     let outcome: RecoveryOutcome | undefined;
@@ -96,11 +96,10 @@ export function createGenerationRecovery({
     }
   }
 
-  /** Fetches the results that were missing when their order ended. They go into the media history. */
   async function fetchLateResults(job: GenerationJob, settings: GenerationSettings) {
     try {
       const outcome = await recoverProviderTask(job, settings);
-      if (outcome.status === 'success') await saveLateResults(jobs, job, outcome, settings);
+      await saveLateResults(jobs, job, outcome, settings);
       tries.noteAnswer(job.jobId);
     } catch (error) {
       tries.noteFailure(job, 'delivery', error);
