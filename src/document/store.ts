@@ -252,7 +252,7 @@ export function createCanvas(
       const index = indexNodes(nodes);
       setState({
         ...document,
-        nodes,
+        nodes: settle(nodes, before),
         ...saved,
         savedVersion: version,
         history: EMPTY_HISTORY,

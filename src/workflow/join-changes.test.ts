@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { createRandom } from '../../tests/kit/random.ts';
+import { returnChoices } from '../document/changes/return-choices.ts';
 import {
   applyChanges,
   type CanvasChange,
@@ -9,6 +10,9 @@ import {
   EMPTY_DOCUMENT,
 } from '../document/document.ts';
 import { readDocument } from '../document/files/read-document.ts';
+import { createCanvas } from '../document/store.ts';
+import { getActiveModelIds } from '../models/active-models.ts';
+import { startWithModel } from '../models/start-model.ts';
 import { joinChanges } from './join-changes.ts';
 import { writeProject } from './project-file.ts';
 import { withoutProgress } from './testing.ts';
@@ -87,6 +91,21 @@ test('a result joins the settings that another tab has changed, and its own copy
   expect(
     join(canvas, [arrived(1)], [patch('a', { resultUrl: '/library/owl.png' })]),
   ).toBeUndefined();
+});
+
+test('a picture that arrives here gives its shape to a clip whose length is changed in another tab', () => {
+  const openTab = (document: CanvasDocument) =>
+    createCanvas(document, (nodes, before) => returnChoices(nodes, getActiveModelIds, before));
+  const clip = makeNode('clip', 'Video', { ...startWithModel('Video'), parentIds: ['a'] });
+  const saved = applyChanges(canvas, [{ kind: 'add', nodes: [clip] }]);
+  const tabs = [openTab(saved), openTab(asStored(saved))] as const;
+  tabs[0].amend([arrived(1), patch('a', { resultAspectRatio: '9/16' })]);
+  tabs[1].edit(patch('clip', { videoDuration: 4 }));
+  for (const [mine, theirs] of [tabs, tabs.toReversed()]) {
+    const joined = joinChanges(saved, mine!.getDocument(), asStored(theirs!.getDocument()));
+    mine!.adopt(joined!, { workflowId: 'film', revision: 2 });
+    expect(mine!.getNode('clip')).toMatchObject({ aspectRatio: '9:16', videoDuration: 4 });
+  }
 });
 
 test('groups of two tabs come together, and nothing refers to a deleted node', () => {

@@ -1,3 +1,4 @@
+import { asChosen } from '../../shared/models/node-choice.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { resultUrlsOf } from '../document/results/image-results.ts';
 import { mediaUrlKey } from '../document/results/media-key.ts';
@@ -62,8 +63,13 @@ export function findOtherChanges(versions: NodeVersions): Partial<WorkflowNode> 
   const { own, other } = versions;
   const named = [...PARTS.flatMap(({ fields }) => fields), ...RUN, ...PROGRESS];
   const parts = [...PARTS, { fields: fieldsWithout(named, versions) }];
+  const chosen = {
+    before: withChosenSettings(versions.before),
+    own: withChosenSettings(own),
+    other: withChosenSettings(other),
+  };
   const sources = parts.map(
-    ({ fields, ofBoth }) => findSource(fields, versions) ?? ofBoth?.(versions),
+    ({ fields, ofBoth }) => findSource(fields, chosen) ?? ofBoth?.(versions),
   );
   const runSource = findRunSource(versions);
   if (!runSource || sources.includes(undefined)) return undefined;
@@ -81,10 +87,22 @@ export function findOtherChanges(versions: NodeVersions): Partial<WorkflowNode> 
 }
 
 /** Whether nothing would be lost with this version of a node that another tab has deleted. */
-export const isOnlyArranged = (before: WorkflowNode, version: WorkflowNode) =>
-  fieldsWithout([...ARRANGEMENT, ...PROGRESS], { before, version }).every((field) =>
+export function isOnlyArranged(...nodes: [before: WorkflowNode, version: WorkflowNode]) {
+  const [before, version] = nodes.map(withChosenSettings) as typeof nodes;
+  return fieldsWithout([...ARRANGEMENT, ...PROGRESS], { before, version }).every((field) =>
     isSame(before[field], version[field]),
   );
+}
+
+/**
+ * The node with only those settings that somebody has chosen. The others change by themselves, as when an
+ * input gets its picture.
+ */
+function withChosenSettings<Node extends Partial<WorkflowNode>>(node: Node): Node {
+  const chosen = asChosen(node as Node & WorkflowNode);
+  const open = chosen.choice?.unchosen?.map((name) => [name, undefined]) ?? [];
+  return { ...chosen, ...Object.fromEntries(open) };
+}
 
 function findSource(fields: Fields, { before, own, other }: NodeVersions): Source {
   const changedBy = (version: WorkflowNode) =>
