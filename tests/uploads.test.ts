@@ -106,6 +106,22 @@ test('twenty files of all kinds are chosen at once; what can’t be used says wh
   await expect.poll(undo).toBe(0);
 });
 
+test('one’s own clip goes into the first node of a recipe, also after that could not be made', async () => {
+  await find('toolbar-add').click();
+  await find('node-library-item-video-edit').click();
+  const [source, edit] = [find('canvas-node').first(), find('canvas-node').last()];
+  await source.getByTestId('canvas-node-card').click({ button: 'right' });
+  await find('context-menu-item-generate').click();
+  await source.getByText('Failed').waitFor();
+  await find('canvas-background').click({ position: { x: 700, y: 120 } });
+  await source.getByTestId('canvas-node-card').click();
+  await choose('video-choose-file', [files.clip!]);
+  await source.getByTestId('node-clip').waitFor();
+  await expect.poll(() => source.getByText('Failed').count()).toBe(0);
+  await edit.getByTestId('canvas-node-card').click();
+  await edit.getByText('Ready to edit').waitFor();
+});
+
 test('an MP4 that holds only sound becomes a sound', async () => {
   const speech = join(running.profile.folder, 'speech.mp4');
   record(...tone(1), speech);

@@ -1,7 +1,8 @@
 import { messageOf } from '../../../shared/failure.ts';
+import type { MediaKind } from '../../../shared/media-types.ts';
 import { nearestAspectLabel } from '../../../shared/models/aspect-ratio.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
-import { isNodeAtWork, type NodePatch } from '../../../shared/workflow-node.ts';
+import { isNodeAtWork, type NodePatch, type NodeType } from '../../../shared/workflow-node.ts';
 import { uploadMedia } from '../../backend/media.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
@@ -9,6 +10,7 @@ import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
 import { getVideoFrameSource } from '../../document/results/video-moment.ts';
 import { canvas } from '../../document/store.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
+import { measureVideo } from '../../generation/video-frames.ts';
 import {
   addPendingMedia,
   changePendingMedium,
@@ -20,19 +22,32 @@ import {
 /**
  * The kind of file that this node can take from the computer; undefined once it has or awaits a result.
  */
-export function acceptedFileKind(id: string): 'image' | 'audio' | undefined {
+export function acceptedFileKind(id: string): MediaKind | undefined {
   const index = indexNodes(canvas.getState().nodes);
   const node = index.get(id);
   if (!node || isNodeAtWork(node) || getNodeDisplayUrl(node) || isMediumPending(id))
     return undefined;
-  if (node.type === 'Audio') return 'audio';
+  const kind = KINDS[node.type];
+  if (kind === 'audio') return kind;
   const isFed = getConnectedInputs(node, index).length > 0 || getVideoFrameSource(node, index);
-  return node.type === 'Image' && !isFed ? 'image' : undefined;
+  return isFed ? undefined : kind;
 }
+
+const KINDS: Partial<Record<NodeType, MediaKind>> = {
+  Image: 'image',
+  Video: 'video',
+  Audio: 'audio',
+};
 
 type Fill = (file: File, onProgress: (share: number) => void) => Promise<NodePatch>;
 
-const UPLOADED = { status: 'success', model: 'Upload', isUploadedAsset: true } as const;
+const UPLOADED: NodePatch = {
+  status: 'success',
+  errorMessage: undefined,
+  generationErrorDetails: undefined,
+  model: 'Upload',
+  isUploadedAsset: true,
+};
 
 const fillWithSound: Fill = async (file, onProgress) => {
   const name = getUploadedAssetDisplayName(file.name, 'Audio');
@@ -50,23 +65,37 @@ const fillWithSound: Fill = async (file, onProgress) => {
 const fillWithPicture: Fill = async (file, onProgress) => {
   const name = getUploadedAssetDisplayName(file.name);
   const { url } = await uploadMedia(file, { type: 'images', prompt: name, onProgress });
-  const resultAspectRatio = await measurePicture(url);
+  return { ...UPLOADED, resultUrl: url, ...shapeOf(await measurePicture(url)) };
+};
+
+const fillWithClip: Fill = async (file, onProgress) => {
+  const name = getUploadedAssetDisplayName(file.name);
+  const { url } = await uploadMedia(file, { type: 'videos', prompt: name, onProgress });
+  if (!url.startsWith('/library/videos/')) {
+    throw new Error('It has no picture, only sound. Choose it in an Audio node.');
+  }
   return {
     ...UPLOADED,
     resultUrl: url,
-    resultAspectRatio,
-    ...(resultAspectRatio && { aspectRatio: nearestAspectLabel(resultAspectRatio) }),
+    uploadedAssetMimeType: file.type,
+    ...shapeOf(await measureVideo(url)),
   };
 };
 
+const shapeOf = (resultAspectRatio: string | undefined): NodePatch => ({
+  resultAspectRatio,
+  ...(resultAspectRatio && { aspectRatio: nearestAspectLabel(resultAspectRatio) }),
+});
+
+const FILLS = { image: fillWithPicture, video: fillWithClip, audio: fillWithSound };
+
 /** Uploads a file into an empty node. Answers with the trouble, if there was any. */
 export async function fillNode(id: string, file: File): Promise<string | undefined> {
-  const isSound = canvas.getNode(id)?.type === 'Audio';
-  const fill = isSound ? fillWithSound : fillWithPicture;
+  const kind = KINDS[canvas.getNode(id)?.type ?? 'Image'] ?? 'image';
   const name = getUploadedAssetDisplayName(file.name);
-  addPendingMedia([{ id, name, kind: isSound ? 'audio' : 'image' }]);
+  addPendingMedia([{ id, name, kind }]);
   try {
-    const patch = await fill(file, (share) => changePendingMedium(id, { share }));
+    const patch = await FILLS[kind](file, (share) => changePendingMedium(id, { share }));
     await changeProjectOfMedium(id, () => [{ kind: 'patch', id, patch }]);
     return undefined;
   } catch (error) {

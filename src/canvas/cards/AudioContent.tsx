@@ -1,5 +1,4 @@
 import { AudioLines, Type } from 'lucide-react';
-import { useState } from 'react';
 import { canvas, useNodeField } from '../../document/store.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import styles from './audio-content.module.css';
@@ -33,20 +32,16 @@ export function AudioContent({ id }: { id: string }) {
             </IconButton>
           )}
         </div>
-        {!url && <EmptySound id={id} />}
+        {!url && (
+          <div className={styles.empty}>
+            <AudioLines size={40} strokeWidth={1} />
+            <ChooseFile id={id} kind="audio">
+              Audio
+            </ChooseFile>
+          </div>
+        )}
         {url && <NodeSound id={id} url={url} title={title} isTranscript={isTranscript} />}
       </div>
     </CardBody>
-  );
-}
-
-function EmptySound({ id }: { id: string }) {
-  const [trouble, setTrouble] = useState<string>();
-  return (
-    <div className={styles.empty}>
-      <AudioLines size={40} strokeWidth={1} />
-      {trouble ? <span role="alert">{trouble}</span> : <span>Audio</span>}
-      <ChooseFile id={id} kind="audio" onTrouble={setTrouble} />
-    </div>
   );
 }

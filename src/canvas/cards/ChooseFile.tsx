@@ -1,4 +1,5 @@
-import { useRef } from 'react';
+import { type ReactNode, useRef, useState } from 'react';
+import type { MediaKind } from '../../../shared/media-types.ts';
 import { showOutcome } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { fillNode } from '../actions/fill-node.ts';
@@ -6,25 +7,27 @@ import { useUploadShare } from '../uploads/pending-media.ts';
 
 interface ChooseFileProps {
   id: string;
-  kind: 'image' | 'audio';
+  kind: MediaKind;
   className?: string;
-  /** Called with the reason why the file can't be used, and with undefined once that is over. */
-  onTrouble(trouble: string | undefined): void;
+  /** What the card waits for. If the chosen file can't be used, the reason takes its place. */
+  children: ReactNode;
 }
 
 /** The button that fills an empty card with a file of this computer. */
-export function ChooseFile({ id, kind, className, onTrouble }: ChooseFileProps) {
+export function ChooseFile({ id, kind, className, children }: ChooseFileProps) {
   const chooser = useRef<HTMLInputElement>(null);
+  const [trouble, setTrouble] = useState<string>();
   const share = useUploadShare(id);
   const fill = async (file: File) => {
-    onTrouble(undefined);
-    const trouble = await fillNode(id, file);
+    setTrouble(undefined);
+    const reason = await fillNode(id, file);
     const isInSight = chooser.current !== null;
-    if (trouble && !isInSight) throw new Error(`Failed to upload ${file.name}. ${trouble}`);
-    onTrouble(trouble);
+    if (reason && !isInSight) throw new Error(`Failed to upload ${file.name}. ${reason}`);
+    setTrouble(reason);
   };
   return (
     <>
+      <span role={trouble && 'alert'}>{trouble ?? children}</span>
       <Button
         testId={`${kind}-choose-file`}
         className={className}

@@ -1,5 +1,5 @@
 import { Image } from 'lucide-react';
-import { useState } from 'react';
+import { countWithNoun } from '../../../shared/count.ts';
 import { useVideoSetup } from '../use-video-setup.ts';
 import { ChooseFile } from './ChooseFile.tsx';
 import { InputBody } from './InputBody.tsx';
@@ -10,7 +10,6 @@ import { useShownPicture } from './shown.ts';
 /** An image node without a result: the inputs that it will be made from. */
 export function ImageInputs({ id }: { id: string }) {
   const { inputs: connected } = useVideoSetup(id);
-  const [trouble, setTrouble] = useState<string>();
   const readiness = useReadinessText(id);
   // Only a card without a picture takes a file, since the file would replace the result.
   const isEmpty = useShownPicture(id) === undefined;
@@ -21,13 +20,12 @@ export function ImageInputs({ id }: { id: string }) {
   }));
   return (
     <InputBody id={id} inputs={inputs} mark={<Image size={40} strokeWidth={1} />}>
-      <span role={trouble && 'alert'}>
-        {count === 0 && (trouble ?? readiness)}
-        {count === 1 && '1 image input'}
-        {count > 1 && `${count} image inputs`}
-      </span>
-      {count === 0 && isEmpty && (
-        <ChooseFile id={id} kind="image" className={styles.chooser} onTrouble={setTrouble} />
+      {count === 0 && isEmpty ? (
+        <ChooseFile id={id} kind="image" className={styles.chooser}>
+          {readiness}
+        </ChooseFile>
+      ) : (
+        <span>{count === 0 ? readiness : countWithNoun(count, 'image input')}</span>
       )}
     </InputBody>
   );

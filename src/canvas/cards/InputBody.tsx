@@ -34,7 +34,7 @@ export function InputBody({ id, inputs, mark, children }: InputBodyProps) {
       {!isWorking && (!hasFailed || isToldInPanel) && (
         <div className={styles.hint} data-over-pictures={inputs.length > 0 || undefined}>
           {mark}
-          {!hasFailed && (isSelected || isFilling) && children}
+          {(isSelected || isFilling) && children}
         </div>
       )}
     </div>

@@ -5,8 +5,11 @@ import { getShownInputs, getVideoSwitches } from '../../document/inputs/video-se
 import { canvas, useNodeField } from '../../document/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { useVideoSetup } from '../use-video-setup.ts';
+import { ChooseFile } from './ChooseFile.tsx';
 import { InputBody } from './InputBody.tsx';
+import inputStyles from './image-inputs.module.css';
 import { useReadinessText } from './readiness.ts';
+import { useShownPicture } from './shown.ts';
 import styles from './video-content.module.css';
 
 const READY: Partial<Record<ResolvedVideoMode, string>> = {
@@ -23,6 +26,8 @@ export function VideoInputs({ id }: { id: string }) {
   const frameInputs = useNodeField(id, 'frameInputs');
   const inputs = getShownInputs({ frameInputs }, setup);
   const sounds = classifyInputNodes(setup.inputs).audioInputCount;
+  // Only a card without a clip takes a file, since the file would replace the result.
+  const isEmpty = useShownPicture(id) === undefined && setup.inputs.length === 0;
   const told =
     setup.mode === 'reference'
       ? countReferences(inputs.length, sounds)
@@ -35,7 +40,13 @@ export function VideoInputs({ id }: { id: string }) {
       inputs={inputs}
       mark={<ModeMark mode={setup.mode} count={inputs.length || sounds} />}
     >
-      {told && <span>{told}</span>}
+      {isEmpty ? (
+        <ChooseFile id={id} kind="video" className={inputStyles.chooser}>
+          {told}
+        </ChooseFile>
+      ) : (
+        told && <span>{told}</span>
+      )}
       <span className={styles.switches}>
         {getVideoSwitches({ frameInputs }, setup).map(({ id: name, label, patch }) => (
           <Button
