@@ -71,8 +71,14 @@ test('a copy gets the documents of its project, and nobody those of another pers
   await saveWorkflowDocumentMarkdown({ ...document, workflowId: 'film (1)' });
   const documentsOf = ({ id }: { id: string }) =>
     readWorkflowDocsForAgent(library, id).map(({ content }) => content);
-  expect(documentsOf(save({ copyOf: 'film (1)' }))).toEqual(['A boat']);
-  expect(documentsOf(save({ copyOf: 'film (1)' }, ben))).toEqual([]);
+  const expectCopies = () => {
+    expect(documentsOf(save({ copyOf: 'film (1)' }))).toEqual(['A boat']);
+    expect(documentsOf(save({ copyOf: 'film (1)' }, ben))).toEqual([]);
+  };
+  expectCopies();
+  // Only a part of what another computer has saved may have arrived.
+  writeFileSync(join(workflows, 'film (1).json'), '{\n  "ownerId": "anna",\n  "nodes": [');
+  expectCopies();
 });
 
 test('a later save keeps what belongs to the store or to a newer version', () => {

@@ -53,7 +53,8 @@ export function saveWorkflow(
       }
     }
 
-    if (!stored && copyOf && getWorkflowById(workflowsDir, copyOf, saver)) {
+    const original = documentPath(workflowsDir, copyOf);
+    if (!stored && original && hasWhatIsLeft(original, saver)) {
       copyWorkflowDocuments(dirname(workflowsDir), `${copyOf}`, `${id}`);
     }
     const updatedAt = now();
@@ -184,12 +185,16 @@ export function deleteWorkflowById(workflowsDir: string, workflowId: unknown, ac
   const actor = normalizeAccount(account);
   if (!path || !actor) return { found: false };
   return withFolderLock(workflowsDir, () => {
-    const workflow = readWhatIsLeft(path);
-    const found =
-      workflow !== undefined && (!workflow.ownerId || hasWorkflowAccess(workflow, actor));
+    const found = hasWhatIsLeft(path, actor);
     if (found) rmSync(path);
     return { found };
   });
+}
+
+/** Whether there is a project that the account may open. It may be damaged. */
+function hasWhatIsLeft(path: string, actor: ProjectAccount) {
+  const workflow = readWhatIsLeft(path);
+  return workflow !== undefined && (!workflow.ownerId || hasWorkflowAccess(workflow, actor));
 }
 
 function readWhatIsLeft(path: string): StoredDocument | undefined {
