@@ -1,3 +1,4 @@
+import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import { assistant } from '../assistant.ts';
 import { useAttaching, whenAttached } from './attach-files.ts';
@@ -5,8 +6,11 @@ import { clearDraft, EMPTY_DRAFT, isDraft, useDraft } from './draft.ts';
 
 /** Sends the message in the composer, together with the files that are still being attached. */
 export async function sendDraft() {
+  const { openings } = canvas.getState();
   if (!(await areFilesThere())) return;
   await assistant.untilOpened();
+  // The message was meant for the project that was open.
+  if (openings !== canvas.getState().openings) return;
   // A message can't be sent while the assistant is working.
   if (assistant.store.getState().isRunning) return;
   const draft = useDraft.getState();
