@@ -104,17 +104,22 @@ function labelOnCanvas(node: Fields) {
 function labelNodes(canvasContext: Fields) {
   const models = modelNames(canvasContext);
   const labels = new Map<string, AgentToolNodeLabel>();
+  /** Some models name a node as people do, by its title or its number. */
+  const byName = new Map<string, AgentToolNodeLabel>();
   for (const node of listOf(canvasContext.nodes).map(fieldsOf)) {
     const nodeId = filledTextOf(node.id);
     if (!nodeId) continue;
-    labels.set(nodeId, {
+    const label = {
       label: labelOnCanvas(node),
       type: filledTextOf(node.type) ?? 'Node',
       modelLabel: models.get(modelOf(node)),
       nodeId,
       calloutCode: filledTextOf(node.calloutCode),
-    });
+    };
+    labels.set(nodeId, label);
+    for (const name of [node.title, node.calloutCode].map(textOf)) byName.set(name, label);
   }
+  for (const [name, label] of byName) if (name && !labels.has(name)) labels.set(name, label);
   return labels;
 }
 

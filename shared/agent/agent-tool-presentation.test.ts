@@ -76,6 +76,27 @@ test('what is asked before money is spent or nodes are lost names them', () => {
   expect(textsOf(deletion)).toEqual(Array(8).fill('Image node'));
 });
 
+test('a node that is named by its title or number leads to its card', () => {
+  const named = present('deleteNodes', { targets: [{ nodeId: 'Rain' }, { nodeId: '3A' }] });
+  expect(named.details.map(({ segments }) => segments.at(-1))).toEqual([
+    { text: 'Rain', nodeId: 'picture' },
+    { text: '3A - Boat', nodeId: 'clip' },
+  ]);
+});
+
+test('a change names only what the node has got of it', () => {
+  const patch = { title: 'Boat', prompt: 'Rain', videoModel: 'reel', videoDuration: 5 };
+  const updates = [{ target: { nodeId: 'clip' }, patch }];
+  const card = present('updateNodes', { updates }, 'completed', {
+    result: {
+      ok: true,
+      appliedNodeControls: [{ nodeId: 'clip', videoModel: 'other', videoDuration: 5 }],
+      warnings: [{ code: 'promptIsTyped', message: '', operationIndex: 0, nodeIds: ['clip'] }],
+    },
+  });
+  expect(textsOf(card)).toEqual(['3A - Boat - title, duration']);
+});
+
 test.each([
   [undefined, 'Started generation for 2 nodes'],
   [['clip'], 'Started generation for 1 node'],

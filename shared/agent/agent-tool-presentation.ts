@@ -99,6 +99,7 @@ const SKIPPED: Record<
 > = {
   needless: {
     createNodes: 'The new nodes were there already',
+    updateNodes: 'Nothing was left to change',
     queueNodes: 'Nothing was left to generate',
   },
   premature: {
@@ -234,7 +235,7 @@ function tell({
         description: `${say('Updated', 'Updating', 'Update')} ${countWithNoun(updates.length, 'node')}`,
         details: updates.map(({ target, nodeType, patch }) => {
           const node = linkTo(target, nodeType);
-          const changed = changedFields(fieldsOf(patch));
+          const changed = changedFields(fieldsOf(patch), node.nodeId, result);
           return toolDetail(changed ? `${node.label} - ${changed}` : node.label, node);
         }),
       };
@@ -294,9 +295,24 @@ function tell({
   }
 }
 
-/** The names of the changed fields. Empty texts, which some models send along, change nothing. */
-const changedFields = (patch: Fields) =>
-  Object.entries(patch)
-    .filter(([, value]) => typeof value !== 'string' || value.trim())
+/**
+ * The names of the changed fields. Empty texts, which some models send along, change nothing, and the
+ * person's words and models may have been kept.
+ */
+function changedFields(
+  patch: Fields,
+  nodeId: string | undefined,
+  { warnings = [], appliedNodeControls = [] }: Partial<AgentToolResult> = {},
+) {
+  const applied = fieldsOf(appliedNodeControls.find((node) => node.nodeId === nodeId));
+  const keepsWords = warnings.some(
+    ({ code, nodeIds = [] }) => code === 'promptIsTyped' && nodeIds.includes(nodeId ?? ''),
+  );
+  return Object.entries(patch)
+    .filter(([field, value]) => {
+      if (typeof value === 'string' && !value.trim()) return false;
+      return field === 'prompt' ? !keepsWords : (applied[field] ?? value) === value;
+    })
     .flatMap(([field]) => lookUp(FIELD_LABELS, field) ?? [])
     .join(', ');
+}

@@ -173,6 +173,8 @@ export interface TransactionWarning {
   code: string;
   message: string;
   operationIndex: number;
+  /** The nodes that it is about. */
+  nodeIds?: readonly string[];
 }
 
 export interface AgentModelStatus {

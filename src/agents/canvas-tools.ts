@@ -91,18 +91,28 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       return { outcome: refuse(NODE_IS_WRITTEN), operation: wanted };
     }
     const { operation, left, kept } = leaveToPerson(wanted, call, asking);
-    const reasons = [...kept, ...new Set(left.values())];
-    const before = canvas.getState().nodes;
-    const isEmpty = 'updates' in operation && operation.updates.length === 0;
-    const outcome = isEmpty ? { ok: true } : perform(operation, call, asking);
-    if (outcome.ok && left.size > 0 && canvas.getState().nodes === before) {
-      return { outcome: refuse(reasons.join(' '), 'premature'), operation: wanted };
+    const warnings = [
+      ...(kept.length > 0 ? [warn('modelIsKept', kept.join(' '))] : []),
+      ...(left.size > 0
+        ? [warn('promptIsTyped', [...new Set(left.values())].join(' '), [...left.keys()])]
+        : []),
+    ];
+    const { nodes } = canvas.getState();
+    const isLeftOut = 'updates' in operation && operation.updates.length === 0;
+    const outcome = isLeftOut ? { ok: true } : perform(operation, call, asking);
+    const isNeedless =
+      outcome.ok && operation.type === 'updateNodes' && canvas.getState().nodes === nodes;
+    if (isNeedless && left.size > 0) {
+      const reasons = warnings.map(({ message }) => message).join(' ');
+      return { outcome: refuse(reasons, 'premature'), operation: wanted };
     }
     if (outcome.ok) known.note([...updatedNodeIds(operation), ...createdIdsOf(outcome)]);
-    const code = left.size > 0 ? 'promptIsTyped' : 'modelIsKept';
-    const warnings = reasons.length > 0 ? [warn(code, reasons.join(' '))] : [];
     return {
-      outcome: { ...outcome, warnings: [...(outcome.warnings ?? []), ...warnings] },
+      outcome: {
+        ...outcome,
+        ...(isNeedless && { skipped: 'needless' }),
+        warnings: [...(outcome.warnings ?? []), ...warnings],
+      },
       operation,
       left,
     };

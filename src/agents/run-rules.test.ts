@@ -107,6 +107,36 @@ test('a name from an earlier message orders and deletes nothing, since it may be
   expect(await call('queueNodes', named, 'first')).toMatchObject({ ok: true });
 });
 
+test('a node can be named by its title or number, if only one has it', async () => {
+  const { answer, node } = await openWithAnswers([
+    makeNode('a', 'Image', { title: 'Harbour', calloutCode: '1' }),
+    ...['b', 'c'].map((id) => makeNode(id, 'Image', { title: 'Boat' })),
+  ]);
+  for (const [step, name] of ['Harbour', '1'].entries()) {
+    await answer(step, 'updateNodes', update(name, { prompt: `Fog ${step}` }));
+    expect(node('a').prompt).toBe(`Fog ${step}`);
+  }
+  expect(await answer(2, 'deleteNodes', { targets: [{ nodeId: 'Boat' }] })).toMatchObject({
+    ok: false,
+  });
+});
+
+test('an update that changes nothing is told as none', async () => {
+  const { answer, canvas, tools } = await openWithAnswers(pictures('a'));
+  expect(await answer(1, 'updateNodes', update('a', { prompt: 'a' }))).toMatchObject({
+    ok: true,
+    skipped: 'needless',
+  });
+  tools.noteReadNodes(['a']);
+  canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'The words of the person' } });
+  const repeated = update('a', { prompt: 'Fog', aspectRatio: '16:9' });
+  expect(await answer(2, 'updateNodes', repeated)).toMatchObject({
+    ok: false,
+    skipped: 'premature',
+    error: expect.stringContaining('The words of the person'),
+  });
+});
+
 test('a call that the backend has refused counts as a failed change', async () => {
   const { answer, tools } = await openWithAnswers(pictures('a'));
   const broken = { toolName: 'updateNodes', input: update('a', { prompt: 5 }), step: 1 };

@@ -264,7 +264,11 @@ function countDone(
       return listOf(input.updates).filter((update, place) => {
         const { target, patch } = fieldsOf(update);
         const { prompt, title } = fieldsOf(patch);
-        const then = find(before, String(fieldsOf(target).nodeId ?? ''));
+        // Some models name a card as people do.
+        const { nodeId } = fieldsOf(target);
+        const then = before.find((node) =>
+          [node.id, node.title, node.calloutCode].includes(String(nodeId)),
+        );
         // New words for a finished clip go into a copy, which has its title.
         const meant = after.filter((node) => node.id === then?.id || node.title === then?.title);
         return meant.some(

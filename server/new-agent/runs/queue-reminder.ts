@@ -26,8 +26,8 @@ export function isGenerationForgotten({ events, message, toolResults }: AgentRun
 /** Whether the call has created an image or video node, or changed more than the title of one. */
 function changesGeneratedNode(event: AgentRunEvent, results: ReadonlyMap<string, AgentToolResult>) {
   if (event.type !== 'tool_call') return false;
-  const { ok, appliedNodeControls = [] } = results.get(event.toolCallId) ?? { ok: false };
-  if (!ok || appliedNodeControls.length === 0) return false;
+  const { ok, skipped, appliedNodeControls = [] } = results.get(event.toolCallId) ?? { ok: false };
+  if (!ok || skipped || appliedNodeControls.length === 0) return false;
   if (event.toolName !== 'updateNodes') return event.toolName === 'createNodes';
   return listOf(fieldsOf(event.input).updates)
     .map(fieldsOf)

@@ -39,6 +39,13 @@ export function createAgentMemory(
     return node?.x === x && node.y === y && !node.groupId;
   }
 
+  /** The only node with this title or number. */
+  function findByTitle(name: string) {
+    const { nodes } = canvas.getState();
+    const titled = nodes.filter(({ title, calloutCode }) => [title, calloutCode].includes(name));
+    return titled.length === 1 ? titled[0]?.id : undefined;
+  }
+
   return {
     restoreClientRefs(clientRefs: Readonly<Record<string, string>>) {
       const named = Object.entries(clientRefs).map(
@@ -77,15 +84,23 @@ export function createAgentMemory(
       for (const name of names) current().clientRefs.delete(name);
     },
 
-    /** The id of a node. Some models write an agent's name for a node where its id belongs. */
+    /**
+     * The id of a node. Some models write their own name for a node where its id belongs, or what people call
+     * it.
+     */
     findNodeId({ nodeId = '', clientRef = '' }: NodeRef) {
       const { clientRefs } = current();
-      return canvas.getNode(nodeId)?.id ?? clientRefs.get(nodeId) ?? clientRefs.get(clientRef);
+      const id = canvas.getNode(nodeId)?.id ?? clientRefs.get(nodeId) ?? clientRefs.get(clientRef);
+      return id ?? (hasTurns ? findByTitle(nodeId || clientRef) : undefined);
     },
 
-    /** Whether the run has created the node itself. In a run without end, every node counts. */
-    isOwnNode: (nodeId: string, runId: string) =>
-      !hasTurns || current().records.get(runId)?.createdIds.has(nodeId) === true,
+    /** Whether this is the agent's name for a node that another run has created. */
+    isOldName({ nodeId = '', clientRef = '' }: NodeRef, runId: string) {
+      const { clientRefs, records } = current();
+      const id = clientRefs.get(nodeId) ?? clientRefs.get(clientRef);
+      const isName = id !== undefined && !canvas.getNode(nodeId);
+      return hasTurns && isName && !records.get(runId)?.createdIds.has(id);
+    },
 
     noteCopy(runId: string, nodeId: string, copyId: string) {
       current().copies.set(`${runId} ${nodeId}`, copyId);

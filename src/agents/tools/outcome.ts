@@ -9,8 +9,13 @@ export const refuse = (error: string, skipped?: Outcome['skipped']): Outcome => 
   ...(skipped && { skipped }),
 });
 
-export const warn = (code: string, message: string): TransactionWarning => ({
+export const warn = (
+  code: string,
+  message: string,
+  nodeIds?: readonly string[],
+): TransactionWarning => ({
   code,
   message,
   operationIndex: 0,
+  ...(nodeIds && { nodeIds }),
 });

@@ -44,12 +44,12 @@ export function createOperationReader(
    * a node that it has yet to create, so nothing is deleted or paid for on its account.
    */
   function refuseOldName(operation: CanvasOperation, runId: string) {
-    for (const ref of 'targets' in operation ? operation.targets : []) {
-      const id = memory.findNodeId(ref);
-      if (!id || id === ref.nodeId || memory.isOwnNode(id, runId)) continue;
-      return `"${ref.clientRef ?? ref.nodeId}" is a name from an earlier message. If you still mean that node, use its id: ${id}`;
-    }
-    return undefined;
+    const targets = 'targets' in operation ? operation.targets : [];
+    const old = targets.find((ref) => memory.isOldName(ref, runId));
+    return (
+      old &&
+      `"${old.clientRef ?? old.nodeId}" is a name from an earlier message. If you still mean that node, use its id: ${memory.findNodeId(old)}`
+    );
   }
 
   return function readOperation({ toolName, input }: ToolWish, { runId, asked }: Asking): Reading {
