@@ -3,6 +3,7 @@ import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
 import { startApplication, submissions } from './kit/application.ts';
+import { closeAndAnswer } from './kit/close-and-answer.ts';
 import { mountSmallDisk } from './kit/full-disk.ts';
 import { runApplication } from './kit/run-application.ts';
 
@@ -51,14 +52,8 @@ test.skipIf(!disk)(
     await window.getByTestId('unkept-changes-stay').click();
     await expect.poll(() => prompt.inputValue()).toBe('A fox in the snow');
 
-    // Otherwise the test's own browser connection would let the page go.
-    window.on('dialog', () => {});
-    const question = window.context().waitForEvent('page');
-    await window.close({ runBeforeUnload: true });
-    const dialog = await question;
-    await dialog.getByText('Your latest changes are not saved').waitFor();
     const ended = once(process, 'exit');
-    await dialog.getByRole('button', { name: 'Save first, then close' }).click();
+    await closeAndAnswer(window, 'Your latest changes are not saved', 'Save first, then close');
     disk?.makeRoom();
     await ended;
 

@@ -4,6 +4,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { film, record } from '../server/testing/media-samples.ts';
 import { picturePath } from './fixtures/pictures.ts';
 import { startApplication, submissions } from './kit/application.ts';
+import { closeAndAnswer } from './kit/close-and-answer.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { pasteNodes } from './kit/paste-nodes.ts';
@@ -14,21 +15,6 @@ const running = runApplication({ isShared: true, isSignedIn: true });
 beforeEach(() => openNewCanvas(running.application.window));
 
 const GENERATING = 'A generation is still running';
-
-/** Presses the close button, then one of those of the question. */
-async function closeAndAnswer(loss: string, button: string) {
-  const { window } = running.application;
-  // Otherwise the test's own browser connection would let the page go.
-  window.on('dialog', () => {});
-  const question = window.context().waitForEvent('page');
-  await window.close({ runBeforeUnload: true });
-  const dialog = await question;
-  await dialog.getByText(loss).waitFor();
-  // While the question is still open, the next press would ask nothing.
-  const isClosed = dialog.waitForEvent('close');
-  await dialog.getByRole('button', { name: button }).click();
-  await isClosed;
-}
 
 test('who closes over a picture that is being made can finish it first', async () => {
   const { window, process } = running.application;
@@ -42,16 +28,16 @@ test('who closes over a picture that is being made can finish it first', async (
   // Until it is ordered, nothing could be lost.
   await window.getByText('Submitted to provider').first().waitFor();
 
-  await closeAndAnswer(GENERATING, "Don't close");
+  await closeAndAnswer(window, GENERATING, "Don't close");
   await window.getByTestId('canvas').waitFor();
-  await closeAndAnswer(GENERATING, 'Finish first, then close');
+  await closeAndAnswer(window, GENERATING, 'Finish first, then close');
   const notice = window.getByTestId('closing-notice');
   await notice.getByText('Closes when 1 generation is done').waitFor();
   await window.getByTestId('closing-keep-open').click();
   await notice.waitFor({ state: 'detached' });
 
   const ended = once(process, 'exit');
-  await closeAndAnswer(GENERATING, 'Finish first, then close');
+  await closeAndAnswer(window, GENERATING, 'Finish first, then close');
   await notice.waitFor();
   await fetch(faults, { method: 'DELETE' });
   await ended;
@@ -77,7 +63,7 @@ test('who closes while a file is on its way can wait for it', async () => {
   await window.getByTestId('coming-media').waitFor();
 
   const ended = once(process, 'exit');
-  await closeAndAnswer('Your latest changes are not saved', 'Save first, then close');
+  await closeAndAnswer(window, 'Your latest changes are not saved', 'Save first, then close');
   await window.getByTestId('closing-notice').waitFor();
   goOn();
   await ended;
@@ -94,12 +80,12 @@ test('who closes while a picture is edited can accept it first', async () => {
   await window.getByTestId('image-edit-rotate-right').click();
   await window.getByTestId('topbar-save-state').getByText('Saved').waitFor({ state: 'attached' });
 
-  await closeAndAnswer('Your latest changes are not saved', 'Save first, then close');
+  await closeAndAnswer(window, 'Your latest changes are not saved', 'Save first, then close');
   await window.getByTestId('closing-keep-open').click();
   await window.getByTestId('closing-notice').waitFor({ state: 'detached' });
 
   const ended = once(process, 'exit');
-  await closeAndAnswer('Your latest changes are not saved', 'Save first, then close');
+  await closeAndAnswer(window, 'Your latest changes are not saved', 'Save first, then close');
   await window.getByTestId('closing-notice').waitFor();
   await window.getByTestId('image-edit-accept').click();
   await ended;

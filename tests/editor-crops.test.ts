@@ -157,19 +157,24 @@ test('a crash of the graphics costs no edit', async () => {
     [false, false, true, true],
   ];
   await expect.poll(drawn).toEqual(LINES);
-  const isGrey = () =>
-    page.evaluate<boolean>(`(() => {
-      const context = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
-      context.drawImage(edited.view.getState().previewCanvas, 0, 0, 1, 1);
-      const [red, green, blue, alpha] = context.getImageData(0, 0, 1, 1).data;
-      return alpha === 255 && red === green && green === blue;
-    })()`);
+  await page.evaluate(`isGrey = () => {
+    const context = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true });
+    context.drawImage(edited.view.getState().previewCanvas, 0, 0, 1, 1);
+    const [red, green, blue, alpha] = context.getImageData(0, 0, 1, 1).data;
+    return alpha === 255 && red === green && green === blue;
+  }`);
+  const isGrey = () => page.evaluate<boolean>('isGrey()');
   await expect.poll(isGrey).toBe(true);
+  // The picture is gone only until it is drawn again.
+  const isLost = page.evaluate(`new Promise((done) => {
+    const look = () => (isGrey() ? requestAnimationFrame(look) : done());
+    look();
+  })`);
   const devTools = await browser.newBrowserCDPSession();
   const { processInfo } = await devTools.send('SystemInfo.getProcessInfo');
   process.kill(processInfo.find(({ type }) => type === 'GPU')!.id, 'SIGKILL');
-  await expect.poll(isGrey).toBe(false);
-  await expect.poll(isGrey, { timeout: 40_000 }).toBe(true);
+  await isLost;
+  await expect.poll(isGrey).toBe(true);
   await expect.poll(drawn).toEqual(LINES);
   expect(await page.evaluate('edited.session.store.getState().error')).toBe('');
 });

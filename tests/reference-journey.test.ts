@@ -8,6 +8,7 @@ import type { LibraryAsset } from '../shared/library-documents.ts';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
+import { closeAndAnswer } from './kit/close-and-answer.ts';
 import { holdAnswers } from './kit/hold-answers.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
@@ -182,14 +183,8 @@ test('who closes while a reference is being made can finish it first', async () 
   await find('create-asset-name').press('Enter');
   await expect.poll(async () => (await running.providers.requests(ORDER)).length).toBe(1);
 
-  // Otherwise the test's own browser connection would let the page go.
-  window.on('dialog', () => {});
-  const question = window.context().waitForEvent('page');
-  await window.close({ runBeforeUnload: true });
-  const dialog = await question;
-  await dialog.getByText('A generation is still running').waitFor();
   const ended = once(process, 'exit');
-  await dialog.getByRole('button', { name: 'Finish first, then close' }).click();
+  await closeAndAnswer(window, 'A generation is still running', 'Finish first, then close');
   await answer();
   await ended;
   expect(assets().filter(({ name }) => name === 'Grace')).toHaveLength(1);
