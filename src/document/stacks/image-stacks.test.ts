@@ -120,6 +120,19 @@ test('pictures that were made in a stack become nodes of their own', () => {
   );
 });
 
+test('a part of a stack says nothing of the pictures that did not come', () => {
+  const stack = picture('a', '1', {
+    resultUrls: ['/library/a.png', '/library/a2.png'],
+    errorMessage: '2 of 4 pictures are missing.',
+    generationErrorDetails: { providerId: 'fal' },
+  });
+  const { nodes } = split(open(stack), 'a');
+  expect(nodes.map(({ status, errorMessage }) => [status, errorMessage])).toEqual([
+    ['success', undefined],
+    ['success', undefined],
+  ]);
+});
+
 test('several results of one run split around the one that is shown', () => {
   const resultUrls = ['/1.png', '/2.png', '/3.png'];
   const document = open(

@@ -48,6 +48,13 @@ const ONE_PICTURE = {
   ...NO_VIDEO_FRAME,
 } satisfies Partial<WorkflowNode>;
 
+/** What is told of an order of several pictures concerns none of those that are there. */
+const WHOLE = {
+  status: 'success',
+  errorMessage: undefined,
+  generationErrorDetails: undefined,
+} satisfies Partial<WorkflowNode>;
+
 /** Combines the shown pictures of several nodes into one node. Undefined when one of them shows none. */
 export function combineImagesIntoStack(
   selected: readonly WorkflowNode[],
@@ -71,7 +78,7 @@ export function combineImagesIntoStack(
   return {
     ...(members[0] as WorkflowNode),
     ...ONE_PICTURE,
-    status: 'success',
+    ...WHOLE,
     groupId: undefined,
     parentIds: (connections[0]?.parentIds ?? []).filter((id) => !memberIds.has(id)),
     resultUrl: urls[0],
@@ -82,8 +89,6 @@ export function combineImagesIntoStack(
     carouselSettings: members.map(imageSettingsOf),
     imageArrayConnections: connections,
     resultGenerations: members.flatMap(({ resultGenerations = [] }) => resultGenerations),
-    errorMessage: undefined,
-    generationErrorDetails: undefined,
   };
 }
 
@@ -284,6 +289,7 @@ export function splitImageStack(stack: WorkflowNode, codes: readonly string[]): 
       ...(settings && { choice: undefined }),
       ...settings,
       ...ONE_PICTURE,
+      ...WHOLE,
       ...place,
       resultUrl: url,
       resultAspectRatio: aspectRatio,
