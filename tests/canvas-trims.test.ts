@@ -56,6 +56,12 @@ test('a range is set and heard by keys alone, and Escape leaves it as it was', a
   expect([trimStart, trimEnd]).toEqual([0, 6]);
 });
 
+test('a clip that is not cut yet shows a picture of its source, however many clips there are', async () => {
+  await opened.open('canvas=trims&view=-380,100,1');
+  const clip = page.locator('[data-node-id="whole"]').getByTestId('node-clip');
+  await clip.getByRole('img').or(clip.locator('img')).first().waitFor();
+});
+
 test('the part of a clip is chosen on pictures of it', async () => {
   await opened.open('canvas=trims&view=-380,100,1');
   const clip = page.locator('[data-node-id="whole"]');

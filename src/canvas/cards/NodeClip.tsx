@@ -22,11 +22,18 @@ const PLAYER_BAR = 72;
  */
 const CLICK_DISTANCE = 4;
 
+interface NodeClipProps {
+  id: string;
+  url: string;
+  /** The still picture of a clip that belongs to another node. */
+  lastFrame?: string;
+}
+
 /**
  * A clip in a node's card. It shows a still picture until the node is selected or the pointer rests on
  * it.
  */
-export function NodeClip({ id, url }: { id: string; url: string }) {
+export function NodeClip({ id, url, lastFrame: known }: NodeClipProps) {
   const video = useRef<HTMLVideoElement>(null);
   const isStartedByPerson = useRef(false);
   const pressed = useRef({ x: 0, y: 0, isPlayer: false });
@@ -34,7 +41,7 @@ export function NodeClip({ id, url }: { id: string; url: string }) {
   const [lostUrl, setLostUrl] = useState<string>();
   const [unshownUrl, setUnshownUrl] = useState<string>();
   const [lostFrame, setLostFrame] = useState<string>();
-  const storedFrame = useNodeField(id, 'lastFrame');
+  const storedFrame = useNodeField(id, 'lastFrame') ?? known;
   const lastFrame = storedFrame === lostFrame ? undefined : storedFrame;
   const cssWidth = useNodeWidth(id);
   const cssHeight = useNodeHeight(id);

@@ -18,7 +18,7 @@ import { type Trimming, useTrimming } from './use-trimming.ts';
 /** A trimmed clip, and the editor for its range. */
 export function VideoTrimContent({ id }: { id: string }) {
   const trimming = useTrimming(id);
-  const { isConnected, sourceUrl, isEditing, leaveByKey } = trimming;
+  const { isConnected, sourceUrl, sourceFrame, isEditing, leaveByKey } = trimming;
   const cutUrl = useNodeField(id, 'resultUrl');
   const hasFailed = useNodeField(id, 'status') === 'error';
   const isWorking = useIsAtWork(id);
@@ -35,7 +35,7 @@ export function VideoTrimContent({ id }: { id: string }) {
       {isEditing && sourceUrl ? (
         <VideoTrimEditor key={sourceUrl} id={id} sourceUrl={sourceUrl} trimming={trimming} />
       ) : (
-        url && <NodeClip key={url} id={id} url={url} />
+        url && <NodeClip key={url} id={id} url={url} lastFrame={cutUrl ? undefined : sourceFrame} />
       )}
       {url && (
         <div

@@ -13,13 +13,16 @@ export type Trimming = ReturnType<typeof useTrimming>;
 
 const NOTHING = { duration: 0, range: { start: 0, end: 0 } };
 
-/** The source of a trim node, and its range while a person edits it. */
-export function useTrimming(id: string) {
-  const sourceUrl = useNodes((nodes) => {
+const useSourceField = (id: string, field: 'resultUrl' | 'lastFrame') =>
+  useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
-    return node && getTrimSource(node, index)?.resultUrl;
+    return node && getTrimSource(node, index)?.[field];
   });
+
+/** The source of a trim node, and its range while a person edits it. */
+export function useTrimming(id: string) {
+  const sourceUrl = useSourceField(id, 'resultUrl');
   useWholeRange(id, sourceUrl);
   const [editedUrl, setEditedUrl] = useState<string>();
   const [{ duration, range }, setCut] = useState(NOTHING);
@@ -27,6 +30,7 @@ export function useTrimming(id: string) {
   return {
     isConnected: useNodeField(id, 'parentIds')?.length !== 0,
     sourceUrl,
+    sourceFrame: useSourceField(id, 'lastFrame'),
     /** Another source closes the editor. */
     isEditing: sourceUrl !== undefined && editedUrl === sourceUrl,
     duration,
