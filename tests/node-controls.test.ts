@@ -75,6 +75,16 @@ test('a picture is described and set up by keys alone', async () => {
   expect((await node('fed-by-2'))?.prompt).toBe('');
 });
 
+test('a slash between two words names nothing: Enter begins a new line', async () => {
+  await select('fed-by-3');
+  await find('node-prompt-input').click();
+  await page.keyboard.type('In black/white');
+  await press('Enter');
+  await page.keyboard.type('Grainy');
+  expect((await node('fed-by-3'))?.prompt).toBe('In black/white\nGrainy');
+  await patch('fed-by-3', { prompt: '' });
+});
+
 test('the arrow keys keep the chosen name in sight, however many there are', async () => {
   await select('fed-by-9');
   await focusOn('canvas-node');

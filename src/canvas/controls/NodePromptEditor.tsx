@@ -223,13 +223,14 @@ function useMentions(id: string) {
     },
     /** Answers whether the menu has handled the key. */
     handleKey(key: string, choose: (candidate: MentionCandidate) => void) {
-      if (!mention) return false;
+      // Without a match, as in "black/white", there is no menu to be seen.
       const chosen = candidates[highlighted];
+      if (!chosen) return false;
       if (key === 'ArrowDown') highlight(Math.min(highlighted + 1, candidates.length - 1));
       else if (key === 'ArrowUp') highlight(Math.max(highlighted - 1, 0));
       else if (key === 'Escape') close();
-      else if (key === 'Enter' && chosen) choose(chosen);
-      else return key === 'Enter';
+      else if (key === 'Enter') choose(chosen);
+      else return false;
       return true;
     },
   };
