@@ -96,6 +96,20 @@ test.each([
   },
 );
 
+test.each([200, 240, 280])(
+  'in a small window, a panel of %s px leaves the name of its card in sight',
+  (height) => {
+    const small = box(0, 0, 1024, 700);
+    const overlays = [box(16, 12, 200, 44), box(800, 12, 208, 44), box(16, 250, 44, 200)];
+    const window = { surface: small, overlays, visible: box(72, 60, 940, 570), neighbours: [] };
+    for (const top of [180, 220, 260, 300]) {
+      const at = card(330, top, 365, 274);
+      const { y } = placePanel(at, { ...panel, height, heightAt: () => height }, window);
+      expect(y + height <= top - 28 || y >= top).toBe(true);
+    }
+  },
+);
+
 test('between close cards, the panel gets narrower rather than lie under a button', () => {
   const button = box(427, 288, 113, 39);
   const small = box(0, 0, 550, 350);

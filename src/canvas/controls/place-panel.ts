@@ -91,11 +91,12 @@ export function placePanel(
   const stays = (place: Place) =>
     place.side === before && covered(place, card) <= area(card) * MOST_COVERED;
   const steady = isSteady ? places.filter(stays) : [];
+  const named = { ...card, top: card.top - NAME_HEIGHT * card.zoom };
   const player = { ...card, top: card.bottom - (card.hasPlayer ? PLAYER_HEIGHT * card.zoom : 0) };
   const costOf = (place: Place) =>
     place.away +
     (before && before !== place.side ? CHANGE_OF_SIDE : 0) +
-    covered(place, card) * COVERING.card +
+    covered(place, named) * COVERING.card +
     covered(place, player) * COVERING.player +
     sum(room.overlays.map((box) => covered(place, box))) * COVERING.overlay +
     sum(room.neighbours.map((box) => covered(place, box))) * COVERING.neighbour;
