@@ -301,6 +301,15 @@ test('an empty card takes a picture of this computer', async () => {
   await find('canvas-node-card').getByAltText('Uploaded').waitFor();
 });
 
+test('what the library wires for cutting a clip takes a clip of this computer', async () => {
+  await find('toolbar-add').click();
+  await find('node-library-item-video-trim').click();
+  await running.application.window.keyboard.press('Escape');
+  await find('canvas-node').filter({ hasText: 'Source Video' }).click();
+  await choose('video-choose-file', [files.clip!]);
+  await find('canvas-node').getByText('Not trimmed yet').waitFor();
+});
+
 test('a picture that is dropped on an empty card fills it', async () => {
   await find('canvas-background').dblclick({ position: { x: 500, y: 250 } });
   await find('context-menu-item-image').click();
