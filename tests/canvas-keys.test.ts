@@ -117,9 +117,12 @@ test('the focus goes along with what is duplicated, grouped, moved and taken bac
 
   await press('Enter');
   await page.getByTestId('group-label').and(page.locator(':focus-visible')).waitFor();
-  await press('Escape', 'ArrowRight');
+  await press('Escape');
+  const view = () => page.evaluate(() => canvas.getState().viewport);
+  const { x: left, y: top } = await view();
+  await press('ArrowRight');
   await focusOn('canvas-background');
-  expect(await page.evaluate(() => canvas.getState().viewport)).toMatchObject({ x: -20, y: 60 });
+  expect(await view()).toMatchObject({ x: left - 60, y: top });
 });
 
 test('Tab goes to a group as a whole before its first card', async () => {

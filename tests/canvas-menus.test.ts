@@ -140,6 +140,13 @@ test('what one types stays in the field: no key of the canvas reaches it', async
   expect(await codes()).toHaveLength(3);
 });
 
+test('a text, which takes no inputs, offers no upload that would fail', async () => {
+  await addText(400, 300);
+  await page.getByTestId('node-connector-left').click();
+  const entry = page.getByTestId('context-menu-item-upload');
+  await expect.poll(() => entry.getAttribute('aria-disabled')).toBe('true');
+});
+
 test('a right click on a text means its card, until somebody writes there', async () => {
   await addText(300, 200);
   await page.getByTestId('text-node-write-content').click();

@@ -12,6 +12,12 @@ import { alignNodes, groupNodes, renameGroup, ungroupNodes } from './actions/gro
 import { combine, split } from './actions/image-stack.ts';
 import { showResult } from './actions/show-result.ts';
 
+/** There is no window whose view could follow. */
+vi.mock('./view/focus.ts', async (original) => ({
+  ...(await original<object>()),
+  layOutInSight: (_ids: unknown, change: () => void) => change(),
+}));
+
 declare const process: { env: Record<string, string | undefined> };
 
 /**

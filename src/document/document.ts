@@ -15,6 +15,7 @@ import {
   parseCalloutCode,
 } from './inputs/callouts.ts';
 import { indexNodes } from './node-index.ts';
+import { moveToNearestRoom } from './places/free-place.ts';
 import { arrangeNodes, dropSmallGroups } from './places/groups.ts';
 import { releaseVideoFrames } from './results/video-moment.ts';
 import { keepStackConnections } from './stacks/image-stacks.ts';
@@ -243,6 +244,7 @@ function removeNodes(document: CanvasDocument, ids: ReadonlySet<string>): Canvas
   return { ...document, ...dropSmallGroups(document.groups, pruned) };
 }
 
+/** Lays the nodes out where they were, or in the nearest place where they cover no others. */
 function arrange(
   document: CanvasDocument,
   ids: readonly string[],
@@ -252,8 +254,14 @@ function arrange(
   const members = document.nodes.filter(({ id }) => wanted.has(id));
   if (members.length === 0) return document;
   const places = arrangeNodes(members, alignment, indexNodes(document.nodes));
+  const arranged = members.map((node) => ({ ...node, ...places.get(node.id) }));
+  const others = document.nodes.filter(({ id }) => !wanted.has(id));
+  const placed = indexNodes(moveToNearestRoom(arranged, others));
   return withNodes(
     document,
-    mapNodes(document.nodes, wanted, ({ id }) => places.get(id) ?? {}),
+    mapNodes(document.nodes, wanted, ({ id }) => {
+      const { x, y } = placed.get(id)!;
+      return { x, y };
+    }),
   );
 }

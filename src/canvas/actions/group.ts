@@ -3,6 +3,7 @@ import { indexNodes } from '../../document/node-index.ts';
 import { getCommonGroup, NEW_GROUP_LABEL } from '../../document/places/groups.ts';
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
+import { layOutInSight } from '../view/focus.ts';
 import type { CanvasAction } from './action.ts';
 
 const groupOf = (nodeIds: readonly string[]) => {
@@ -16,15 +17,13 @@ export const groupNodes: CanvasAction = {
   isAvailable: ({ nodeIds }) => nodeIds.length > 1 && !groupOf(nodeIds),
   run({ nodeIds }) {
     if (nodeIds.length < 2) return;
-    canvas.edit({
-      kind: 'group',
-      group: {
-        id: crypto.randomUUID(),
-        nodeIds: [...nodeIds],
-        label: NEW_GROUP_LABEL,
-        alignment: 'grid',
-      },
-    });
+    const group = {
+      id: crypto.randomUUID(),
+      nodeIds: [...nodeIds],
+      label: NEW_GROUP_LABEL,
+      alignment: 'grid' as const,
+    };
+    layOutInSight(nodeIds, () => canvas.edit({ kind: 'group', group }));
     canvas.select(nodeIds);
     speak('Grouped');
   },
@@ -53,10 +52,12 @@ export function alignNodes(
   alignment: GroupAlignment,
   groupId?: string,
 ) {
-  canvas.edit([
-    ...(groupId ? [{ kind: 'patch-group', id: groupId, patch: { alignment } } as const] : []),
-    { kind: 'arrange', ids: nodeIds, alignment },
-  ]);
+  layOutInSight(nodeIds, () =>
+    canvas.edit([
+      ...(groupId ? [{ kind: 'patch-group', id: groupId, patch: { alignment } } as const] : []),
+      { kind: 'arrange', ids: nodeIds, alignment },
+    ]),
+  );
   // The buttons of a group tell its layout themselves.
   if (!groupId) speak(`Arranged as a ${alignment}`);
 }

@@ -3,6 +3,7 @@ import { combineNodes, splitNode } from '../../document/changes/stack-changes.ts
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { getImageStackItems } from '../../document/stacks/image-stacks.ts';
 import { canvas } from '../../document/store.ts';
+import { layOutInSight } from '../view/focus.ts';
 import type { CanvasAction } from './action.ts';
 import { announceLostInputs } from './announce-lost-inputs.ts';
 
@@ -46,7 +47,7 @@ export const split: CanvasAction = {
     if (!split.isAvailable?.(context)) return;
     const parts = splitNode(context.nodeIds[0] as string, canvas.getDocument());
     if (!parts) return;
-    canvas.edit(parts.changes);
+    layOutInSight(parts.nodeIds, () => canvas.edit(parts.changes));
     canvas.select(parts.nodeIds);
   },
 };

@@ -1,7 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { connectNodes } from '../../document/changes/connecting.ts';
 import type { CanvasChange } from '../../document/document.ts';
-import { besideSource } from '../../document/node-factory.ts';
+import { besideSource, createBlankNode } from '../../document/node-factory.ts';
 import { moveClear } from '../../document/places/free-place.ts';
 import { placeInRows } from '../../document/places/place-in-rows.ts';
 import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
@@ -21,16 +21,26 @@ import type { CanvasAction } from './action.ts';
 export const upload: CanvasAction = {
   id: 'upload',
   label: 'Upload',
+  isAvailable: ({ nodeIds: [id = ''], side }) => side !== 'left' || takesMedia(id),
   run({ nodeIds, side, point }) {
     const place = toCanvas(point ?? middleOfView(), canvas.getState().viewport);
     const target = side === 'left' ? canvas.getNode(nodeIds[0] ?? '') : undefined;
     const besideOthers = () => (target ? besideTarget(target) : inMiddle(place));
-    const arrange = point ? arrangeInGrid(place) : besideOthers();
+    const arrange = point ? at(place) : besideOthers();
     const add: AddOptions['add'] =
       target && ((added, nodes) => addInputs(added, target.id, arrange, nodes));
     chooseFiles((files) => showOutcome(addFiles(files, { arrange, add })));
   },
 };
+
+/** Whether the node can have a picture, a clip or a sound as input. */
+function takesMedia(id: string) {
+  const { nodes } = canvas.getState();
+  return (['Image', 'Video', 'Audio'] as const).some((type) => {
+    const medium = createBlankNode(type, 0, 0);
+    return connectNodes([medium.id], id, [...nodes, medium]).length > 0;
+  });
+}
 
 function chooseFiles(take: (files: readonly File[]) => void) {
   const chooser = document.createElement('input');
@@ -40,6 +50,11 @@ function chooseFiles(take: (files: readonly File[]) => void) {
   chooser.onchange = () => take([...(chooser.files ?? [])]);
   chooser.click();
 }
+
+const at = (place: CanvasPoint): Arrangement => {
+  const grid = arrangeInGrid(place);
+  return (added) => keepClearOfOthers(grid(added));
+};
 
 /** For an upload that was started by a key: the files go into the view, beside the cards there. */
 const inMiddle = (place: CanvasPoint): Arrangement => {

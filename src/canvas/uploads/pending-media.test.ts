@@ -3,7 +3,7 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { EMPTY_DOCUMENT } from '../../document/document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
 import { STACK_GAP } from '../../document/places/free-place.ts';
-import { getNodeHeight } from '../../document/places/node-size.ts';
+import { getNodeHeight, getRoomBelow } from '../../document/places/node-size.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showNote } from '../../ui/alerts.tsx';
@@ -69,8 +69,9 @@ test('what arrives after its project was left covers none of the nodes there', a
   await adding;
   const [, changesFor] = vi.mocked(project.changeStoredProject).mock.lastCall!;
   const lake = createBlankNode('Image', 0, 0);
+  const y = getNodeHeight(lake) + getRoomBelow(lake) + STACK_GAP;
   expect(changesFor({ ...EMPTY_DOCUMENT, nodes: [lake] })).toMatchObject([
-    { kind: 'add', nodes: [{ type: 'Audio', y: getNodeHeight(lake) + STACK_GAP }] },
+    { kind: 'add', nodes: [{ type: 'Audio', y }] },
   ]);
   stop();
 });

@@ -48,6 +48,20 @@ export function revealNodes(nodes: readonly WorkflowNode[]) {
 }
 
 /**
+ * Changes the canvas so that these nodes are laid out anew. Where there was no room for them, they are
+ * elsewhere, and the view follows.
+ */
+export function layOutInSight(ids: readonly string[], change: () => void) {
+  const nodesNow = () => ids.flatMap((id) => canvas.getNode(id) ?? []);
+  const cornerOf = (nodes: readonly WorkflowNode[]) =>
+    `${Math.min(...nodes.map(({ x }) => x))} ${Math.min(...nodes.map(({ y }) => y))}`;
+  const before = nodesNow();
+  change();
+  const after = nodesNow();
+  if (before.length === 0 || cornerOf(before) !== cornerOf(after)) revealNodes(after);
+}
+
+/**
  * Brings the selected nodes back into view after a panel has opened over them. Where the panel leaves
  * too little room for them, the view stays. Returns the function that moves the view back when the panel
  * closes, unless the view has moved since.

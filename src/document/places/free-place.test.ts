@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { makeNode } from '../../../tests/kit/make-node.ts';
 import { moveClear, moveToNearestRoom } from './free-place.ts';
+import { getNodeHeight } from './node-size.ts';
 
 const at = (x: number, y: number) => makeNode(`${x} ${y}`, 'Image', { x, y, customWidth: 400 });
 
@@ -16,6 +17,13 @@ test.each([
 test('a picture that will be taller than its empty card needs the room for it', () => {
   const node = makeNode('tall', 'Image', { customWidth: 300, aspectRatio: '9:16' });
   expect(moveClear(node, [at(0, 400)]).y).toBe(748);
+});
+
+test('upright variations that are made one after the other leave each other room', () => {
+  const empty = (id: string) => makeNode(id, 'Image', { customWidth: 300, aspectRatio: '9:16' });
+  const first = empty('first');
+  const grown = getNodeHeight({ ...first, status: 'loading' });
+  expect(moveClear(empty('second'), [first]).y).toBeGreaterThan(grown);
 });
 
 test.each([

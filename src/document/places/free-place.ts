@@ -1,18 +1,25 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { indexNodes } from '../node-index.ts';
+import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { getNodeBox, getRoomBelow } from './node-size.ts';
 import type { Box } from './points.ts';
 
 /** The vertical distance between two nodes. */
 export const STACK_GAP = 48;
 
+/** The box of a node with the room that it will take once it has a result. */
+function getGrownBox(node: WorkflowNode, nodes: NodeIndex): Box {
+  const box = getNodeBox(node, nodes);
+  const room = getRoomBelow(node);
+  return room > 0 ? { ...box, bottom: box.bottom + room } : box;
+}
+
 /** Moves the node down until it covers no other one. */
 export function moveClear(node: WorkflowNode, nodes: readonly WorkflowNode[]): WorkflowNode {
   const index = indexNodes(nodes);
-  const { left, right, top, bottom } = getNodeBox(node, index);
-  const height = bottom - top + getRoomBelow(node);
+  const { left, right, top, bottom } = getGrownBox(node, index);
+  const height = bottom - top;
   const column = nodes
-    .map((other) => getNodeBox(other, index))
+    .map((other) => getGrownBox(other, index))
     .filter((box) => box.left < right && box.right > left)
     .sort((a, b) => a.top - b.top);
   let y = top;
@@ -44,11 +51,8 @@ export function moveToNearestRoom(
   others: readonly WorkflowNode[],
 ): readonly WorkflowNode[] {
   const index = indexNodes(others);
-  const taken = others.map((other) => getNodeBox(other, index));
-  const own = nodes.map((node) => {
-    const box = getNodeBox(node, index);
-    return { ...box, bottom: box.bottom + getRoomBelow(node) };
-  });
+  const taken = others.map((other) => getGrownBox(other, index));
+  const own = nodes.map((node) => getGrownBox(node, index));
   const ways = DIRECTIONS.map(({ x, y }) => {
     const length = measureWayOut(own, taken, { x, y });
     return { x: x * length, y: y * length, length };
