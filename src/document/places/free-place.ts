@@ -67,23 +67,27 @@ function measureWayOut(
   taken: readonly Box[],
   { x, y }: { x: number; y: number },
 ) {
-  let way = 0;
-  for (let before = -1; before < way; ) {
-    before = way;
-    const [dx, dy] = [x * before, y * before];
-    for (const box of own) {
-      for (const other of taken) {
-        const isCovered =
-          box.left + dx < other.right &&
-          box.right + dx > other.left &&
-          box.top + dy < other.bottom &&
-          box.bottom + dy > other.top;
-        if (!isCovered) continue;
-        const [back, ahead] = x ? [box.left, box.right] : [box.top, box.bottom];
-        const [start, end] = x ? [other.left, other.right] : [other.top, other.bottom];
-        way = Math.max(way, STACK_GAP + (x + y > 0 ? end - back : ahead - start));
-      }
+  const [start, end, from, to] = x
+    ? (['left', 'right', 'top', 'bottom'] as const)
+    : (['top', 'bottom', 'left', 'right'] as const);
+  /** The stretches of the way on which one of the boxes covers another. */
+  const blocked: [from: number, to: number][] = [];
+  for (const box of own) {
+    for (const other of taken) {
+      if (box[from] >= other[to] || box[to] <= other[from]) continue;
+      const [back, ahead] = [other[start] - box[end], other[end] - box[start]];
+      blocked.push(x + y > 0 ? [back, ahead] : [-ahead, -back]);
     }
   }
-  return way;
+  blocked.sort((a, b) => a[0] - b[0]);
+  let way = 0;
+  let blockedUntil = 0;
+  let next = 0;
+  while (true) {
+    for (; next < blocked.length && blocked[next]![0] < way; next += 1) {
+      blockedUntil = Math.max(blockedUntil, blocked[next]![1]);
+    }
+    if (blockedUntil <= way) return way;
+    way = blockedUntil + STACK_GAP;
+  }
 }
