@@ -32,6 +32,8 @@ export function createVersionChoice(parts: ProjectParts) {
     return true;
   }
 
+  let choosing: Promise<boolean> | undefined;
+
   return {
     /**
      * Shows what another tab has saved of the open project, and answers whether it has. If both have
@@ -65,8 +67,13 @@ export function createVersionChoice(parts: ProjectParts) {
 
     /**
      * Resolves a conflict after the project was changed somewhere else: opens that version, or saves
-     * this one as a copy.
+     * this one as a copy. Whatever is chosen while that is under way is ignored.
      */
-    resolveConflict: (choice: 'reload' | 'copy') => (choice === 'copy' ? saveCopy() : reload()),
+    resolveConflict(choice: 'reload' | 'copy') {
+      choosing ??= (choice === 'copy' ? saveCopy() : reload()).finally(() => {
+        choosing = undefined;
+      });
+      return choosing;
+    },
   };
 }

@@ -473,6 +473,15 @@ test('a project that changed elsewhere is not saved over, and both ways out keep
   expect(nth(1).nodes).toMatchObject([{ id: 'a' }, { id: 'b' }]);
 });
 
+test('"Save as copy" that is pressed twice makes one copy', async () => {
+  const { projects, project } = await disagree();
+  await Promise.all([project.resolveConflict('copy'), project.resolveConflict('copy')]);
+  expect([...projects.values()].map(({ title }) => title)).toEqual([
+    'Untitled Canvas',
+    'Untitled Canvas (copy)',
+  ]);
+});
+
 test('after a conflict the other version can be taken instead, and be saved again', async () => {
   const { nth, project, draw } = await disagree();
   await project.resolveConflict('reload');
