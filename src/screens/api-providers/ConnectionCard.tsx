@@ -91,8 +91,11 @@ export const ProviderTrouble = ({ id, children }: { id: string; children?: strin
     {children && (
       <>
         <CircleAlert size={13} aria-hidden />
-        <span>{children}</span>
+        <span ref={bringIntoSight}>{children}</span>
       </>
     )}
   </p>
 );
+
+/** In a small window, the text may appear below the edge of the list. */
+const bringIntoSight = (text: HTMLElement | null) => text?.scrollIntoView({ block: 'nearest' });
