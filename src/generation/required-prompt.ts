@@ -16,5 +16,7 @@ const needsNoPrompt = (node: WorkflowNode) =>
 export const hasRequiredPrompt = (node: WorkflowNode, nodes: NodeIndex) =>
   assemblePrompt(node, nodes) !== '' || needsNoPrompt(node);
 
-export const MISSING_PROMPT =
-  'Cannot generate: missing prompt or valid prompt-providing parent inputs.';
+export const MISSING_PROMPT = {
+  message: 'Cannot generate: missing prompt or valid prompt-providing parent inputs.',
+  action: 'Write what you want to see, or connect a text.',
+};

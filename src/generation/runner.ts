@@ -56,7 +56,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
     }
     const refusal = hasRequiredPrompt(planned, nodes)
       ? refuseOrder(planned, nodes, dependencies.activeModelIds())
-      : { message: MISSING_PROMPT, remedy: undefined };
+      : MISSING_PROMPT;
     if (refusal) {
       logStep('order-refused', nodeId);
       updateNode(nodeId, explainFailure(refusal.message, refusal));

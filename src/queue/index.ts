@@ -254,8 +254,9 @@ export function queueNode(nodeId: string) {
   if (isBlockedByLesson([nodeId])) return;
   const index = indexNodes(canvas.getState().nodes);
   const node = index.get(nodeId);
-  if (node && !hasRequiredPrompt(node, index)) updateNode(nodeId, explainFailure(MISSING_PROMPT));
-  else triggerQueue({ targetNodeId: nodeId, remakeNodeIds: [nodeId], autoStart: false });
+  if (node && !hasRequiredPrompt(node, index)) {
+    updateNode(nodeId, explainFailure(MISSING_PROMPT.message, MISSING_PROMPT));
+  } else triggerQueue({ targetNodeId: nodeId, remakeNodeIds: [nodeId], autoStart: false });
 }
 
 /** The prompt with which the node's running generation was started. */

@@ -11,7 +11,7 @@ export function isFailureResolved(
   nodes: NodeIndex,
   activeModelIds: ReadonlySet<string>,
 ) {
-  if (node.errorMessage === MISSING_PROMPT) return hasRequiredPrompt(node, nodes);
+  if (node.errorMessage === MISSING_PROMPT.message) return hasRequiredPrompt(node, nodes);
   if (node.generationErrorDetails?.remedy) return !refuseOrder(node, nodes, activeModelIds);
   const needs = { dependencies: [] };
   return offersToMakeInputs(node) && findMissingInputs(needs, node, nodes, new Map()).length === 0;
