@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { PNG } from '../server/testing/media-samples.ts';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { buildCanvasClipboardHtml } from '../src/canvas/clipboard/write-html.ts';
+import { moveToNearestRoom } from '../src/document/places/free-place.ts';
 import type { Canvas } from '../src/document/store.ts';
 import { openCanvasPage } from './kit/canvas-browser.ts';
 import { makeNode } from './kit/make-node.ts';
@@ -451,18 +452,17 @@ test('what is pasted belongs on the canvas, whatever button was pressed last', a
   expect(await paste('text/plain', 'A fox')).toBe(false);
 });
 
-test('a card that is pasted twice is seen twice', async () => {
-  const html = buildCanvasClipboardHtml([makeNode('copied')], '');
+test('a card that is pasted again covers no other', async () => {
+  const html = buildCanvasClipboardHtml([makeNode('copied', 'Image', { aspectRatio: '1:1' })], '');
   for (const copies of [1, 2, 3]) {
     await paste('text/html', html);
     await expect.poll(async () => (await nodes()).length).toBe(copies);
   }
-  const [first, ...others] = await nodes();
-  const steps = others.map(({ x, y }) => [Math.round(x - first!.x), Math.round(y - first!.y)]);
-  expect(steps).toEqual([
-    [20, 20],
-    [40, 40],
-  ]);
+  const copies = await nodes();
+  for (const copy of copies) {
+    const others = copies.filter((other) => other !== copy);
+    expect(moveToNearestRoom([copy], others)).toEqual([copy]);
+  }
 });
 
 test('a paste that brings nothing says so', async () => {

@@ -16,6 +16,7 @@ import { showResult } from './actions/show-result.ts';
 vi.mock('./view/focus.ts', async (original) => ({
   ...(await original<object>()),
   layOutInSight: (_ids: unknown, change: () => void) => change(),
+  revealNodes: () => {},
 }));
 
 declare const process: { env: Record<string, string | undefined> };

@@ -10,7 +10,7 @@ import { report } from '../../analytics/report.ts';
 import { connectNodes } from '../../document/changes/connecting.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { besideSource, createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
-import { moveClear } from '../../document/places/free-place.ts';
+import { withRoom } from '../../document/places/free-place.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { forgetUsualModel } from '../../models/start-model.ts';
@@ -68,7 +68,7 @@ function planNode(
     const given = { ...createNodeAt(type, point ?? middleOfView(), viewport), ...fields };
     const before = canvas.getNode(lastCardId() ?? '');
     const beside = before ? { ...given, ...besideSource(given, before, true) } : given;
-    return { node: point ? given : moveClear(beside, nodes), connect: () => [] };
+    return { node: withRoom(point ? given : beside, nodes, Boolean(point)), connect: () => [] };
   }
   const source = canvas.getNode(nodeIds[0] ?? '');
   if (!source) return undefined;
@@ -79,8 +79,7 @@ function planNode(
     ...fields,
     parentIds: [],
   };
-  // A node that was dropped at a point stays there, even over other cards.
-  const node = point ? given : moveClear(given, nodes);
+  const node = withRoom(given, nodes, Boolean(point));
   const all = [...nodes, node];
   return {
     node,

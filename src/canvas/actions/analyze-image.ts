@@ -3,7 +3,7 @@ import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
 import { timeZone } from '../../backend/time-zone.ts';
 import { createConnectedNode } from '../../document/node-factory.ts';
-import { moveClear } from '../../document/places/free-place.ts';
+import { withRoom } from '../../document/places/free-place.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { explainFailure } from '../../generation/node-failure.ts';
@@ -36,7 +36,7 @@ export const analyzeImage: CanvasAction = {
       textMode: 'editing',
       status: 'loading',
     });
-    const text = context.point ? node : moveClear(node, nodes);
+    const text = withRoom(node, nodes, Boolean(context.point));
     canvas.edit({ kind: 'add', nodes: [text] });
     canvas.select([text.id]);
     revealNodes([source, text]);

@@ -1,10 +1,13 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { makeNode } from '../../../tests/kit/make-node.ts';
 import { EMPTY_DOCUMENT } from '../../document/document.ts';
+import { moveToNearestRoom } from '../../document/places/free-place.ts';
 import { canvas } from '../../document/store.ts';
 import { duplicate } from './duplicate.ts';
 
-test('what was made from one another stays so in the copies', () => {
+vi.mock('../view/focus.ts', () => ({ revealNodes: vi.fn() }));
+
+test('what was made from one another stays so in the copies, which cover nothing', () => {
   const words = makeNode('words', 'Text');
   const picture = makeNode('picture', 'Image', { parentIds: ['words'] });
   const clip = makeNode('clip', 'Video', {
@@ -13,7 +16,10 @@ test('what was made from one another stays so in the copies', () => {
   });
   canvas.open({ ...EMPTY_DOCUMENT, nodes: [words, picture, clip] });
   duplicate.run({ nodeIds: ['picture', 'clip'] } as never);
-  const [newPicture, newClip] = canvas.getState().nodes.slice(3);
+  const { nodes } = canvas.getState();
+  const copies = nodes.slice(3);
+  expect(moveToNearestRoom(copies, nodes.slice(0, 3))).toBe(copies);
+  const [newPicture, newClip] = copies;
   expect(newPicture?.parentIds).toEqual(['words']);
   expect(newClip).toMatchObject({
     parentIds: [newPicture?.id],

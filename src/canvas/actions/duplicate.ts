@@ -3,6 +3,7 @@ import { replaceLinkedIds } from '../../document/files/pasted-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import type { CanvasAction } from './action.ts';
+import { putOnCanvas } from './put-on-canvas.ts';
 
 function copyNodes(nodeIds: readonly string[], withResults: boolean) {
   const wanted = new Set(nodeIds);
@@ -13,9 +14,8 @@ function copyNodes(nodeIds: readonly string[], withResults: boolean) {
   // Connections between the originals are repeated between the copies. Inputs from other nodes are
   // shared.
   const copies = alone.map((copy) => replaceLinkedIds(copy, (id) => copyOf.get(id) ?? id));
-  canvas.edit({ kind: 'add-copies', nodes: copies });
+  putOnCanvas({ kind: 'add-copies', nodes: copies });
   speak('Duplicated');
-  canvas.select(copies.map(({ id }) => id));
 }
 
 export const duplicate: CanvasAction = {

@@ -1,7 +1,7 @@
 import { MOTION_CONTROL_VIDEO_MODEL_IDS } from '../../../shared/models/video-mode.ts';
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
-import { moveClear } from '../../document/places/free-place.ts';
+import { moveClear, withRoom } from '../../document/places/free-place.ts';
 import { getNodeHeight, getNodeWidth, NODE_GAP } from '../../document/places/node-size.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
@@ -35,7 +35,7 @@ export const motionControl: CanvasAction = {
       title: 'Motion Control',
       videoMode: 'reference',
     });
-    const video = point ? node : moveClear(node, nodes);
+    const video = withRoom(node, nodes, Boolean(point));
     const blank = createNodeAt('Image', { x: 0, y: 0 }, viewport);
     const character = moveClear(
       {
@@ -44,7 +44,7 @@ export const motionControl: CanvasAction = {
         x: video.x - getNodeWidth(blank) - NODE_GAP,
         y: video.y + getNodeHeight(video) + BELOW,
       },
-      nodes,
+      [...nodes, video],
     );
     const parentIds = [source.id, character.id];
     canvas.edit({ kind: 'add', nodes: [character, { ...video, parentIds }] });

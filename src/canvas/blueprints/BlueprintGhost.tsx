@@ -8,7 +8,7 @@ import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import { connectionPath } from '../edges/edge-path.ts';
-import { isLedByKeys } from '../keyboard/card-focus.ts';
+import { continueByKeysAt, isLedByKeys } from '../keyboard/card-focus.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import styles from './blueprint-ghost.module.css';
 import {
@@ -95,9 +95,10 @@ function useHand() {
     const onKey = (event: KeyboardEvent) => {
       const act = {
         Escape: stopPlacingBlueprint,
-        // By keyboard nobody has aimed the preview, so the blueprint moves clear of the cards there.
-        Enter: () =>
-          instantiateBlueprintAt(useBlueprintPlacing.getState().point, { isAimed: false }),
+        Enter() {
+          const first = instantiateBlueprintAt(useBlueprintPlacing.getState().point);
+          if (first) continueByKeysAt(first);
+        },
       };
       const chosen = act[event.key as keyof typeof act];
       if (!chosen) return;

@@ -1,13 +1,11 @@
 import { createSteps } from '../../../shared/steps.ts';
 import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { type Blueprint, placeBlueprint } from '../../document/files/blueprints.ts';
-import { moveAllClear } from '../../document/places/free-place.ts';
 import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { fetchBlueprintById } from '../../workflow/blueprints.ts';
-import { continueByKeysAt } from '../keyboard/card-focus.ts';
+import { putOnCanvas } from '../actions/put-on-canvas.ts';
 import { middleOfView } from '../surface/surface-element.ts';
-import { revealNodes } from '../view/focus.ts';
 
 /** The data type of a dragged blueprint; the data is its id. */
 export const BLUEPRINT_TYPE = 'application/x-blueprint-id';
@@ -50,15 +48,12 @@ export async function placeDraggedBlueprint(id: string, point: CanvasPoint) {
   instantiateBlueprintAt(point);
 }
 
-export function instantiateBlueprintAt(point: CanvasPoint, { isAimed = true } = {}) {
+/** Places the blueprint, and moves it clear of the cards there: its preview may be larger than the window. */
+export function instantiateBlueprintAt(point: CanvasPoint) {
   const { blueprint } = getState();
   stopPlacingBlueprint();
   if (!blueprint) return;
-  const { nodes: placed, groups } = placeBlueprint(blueprint, point);
-  const nodes = isAimed ? placed : moveAllClear(placed, canvas.getState().nodes);
-  canvas.edit({ kind: 'add', nodes, groups });
-  canvas.select(nodes.map(({ id }) => id));
-  if (isAimed) return;
-  revealNodes(nodes);
-  if (nodes[0]) continueByKeysAt(nodes[0].id);
+  const placed = placeBlueprint(blueprint, point);
+  putOnCanvas({ kind: 'add', ...placed });
+  return placed.nodes[0]?.id;
 }

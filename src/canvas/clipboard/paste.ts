@@ -1,16 +1,13 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import {
-  centreNodesOn,
-  offsetFromOthers,
-  remapPastedNodes,
-} from '../../document/files/pasted-nodes.ts';
+import { centreNodesOn, remapPastedNodes } from '../../document/files/pasted-nodes.ts';
 import { placeInRows } from '../../document/places/place-in-rows.ts';
 import { canvas } from '../../document/store.ts';
 import { createNodeForText } from '../../links/index.ts';
 import { showNote, showOutcome } from '../../ui/alerts.tsx';
 import { speak } from '../../ui/spoken-news.tsx';
+import { putOnCanvas } from '../actions/put-on-canvas.ts';
 import { visibleBox } from '../surface/surface-element.ts';
-import { type Arrangement, addFiles } from '../uploads/add-media.ts';
+import { type Arrangement, addFiles, keepClearOfOthers } from '../uploads/add-media.ts';
 import { pastePoint } from './paste-target.ts';
 import { readPasted } from './read-pasted.ts';
 
@@ -22,11 +19,7 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
   const { openings } = canvas.getState();
   const point = pastePoint();
   const visible = visibleBox();
-  const arrange: Arrangement = (nodes) => {
-    const own = new Set(nodes.map(({ id }) => id));
-    const others = canvas.getState().nodes.filter(({ id }) => !own.has(id));
-    return [...offsetFromOthers(placeInRows(nodes, point, visible), others)];
-  };
+  const arrange: Arrangement = (nodes) => keepClearOfOthers(placeInRows(nodes, point, visible));
 
   const pasted = await readPasted(event);
   if (pasted.kind === 'nothing') {
@@ -48,7 +41,6 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
 }
 
 function add(nodes: readonly WorkflowNode[]) {
-  canvas.edit({ kind: 'add', nodes: offsetFromOthers(nodes, canvas.getState().nodes) });
+  putOnCanvas({ kind: 'add', nodes });
   speak('Pasted');
-  canvas.select(nodes.map(({ id }) => id));
 }

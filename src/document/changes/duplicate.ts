@@ -66,7 +66,7 @@ export function copyWithResults(node: WorkflowNode): WorkflowNode {
   };
 }
 
-export const COPY_OFFSET = 20;
+const COPY_OFFSET = 20;
 
 /** A changed copy without results, for a change that must not affect the original. */
 export const duplicateNodeWithPatch = (
@@ -93,8 +93,8 @@ const askAgain = (node: WorkflowNode): WorkflowNode => ({
 });
 
 /**
- * A copy beside its original. It still has the original's callout code, from which the document derives
- * a new one.
+ * A copy at the place of its original. It still has the original's callout code, from which the document
+ * derives a new one.
  */
 export function duplicateNode(node: WorkflowNode, { withResults }: { withResults: boolean }) {
   // Uploads and references can't be generated again, so their copies always keep the results.
@@ -103,8 +103,6 @@ export function duplicateNode(node: WorkflowNode, { withResults }: { withResults
   return {
     ...without(copy, ['groupId']),
     id: createNodeId(),
-    x: node.x + COPY_OFFSET,
-    y: node.y + COPY_OFFSET,
     ...(node.type === 'Text' && { textMode: 'editing' }),
   };
 }

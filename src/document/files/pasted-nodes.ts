@@ -1,5 +1,5 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { COPY_OFFSET, copyWithResults } from '../changes/duplicate.ts';
+import { copyWithResults } from '../changes/duplicate.ts';
 import { createNodeId } from '../node-id.ts';
 import { indexNodes } from '../node-index.ts';
 import { getNodesBounds } from '../places/node-size.ts';
@@ -50,21 +50,4 @@ export function centreNodesOn(nodes: readonly WorkflowNode[], { x, y }: CanvasPo
   const { left, top, right, bottom } = getNodesBounds(nodes, indexNodes(nodes));
   const [dx, dy] = [x - (left + right) / 2, y - (top + bottom) / 2];
   return nodes.map((node) => ({ ...node, x: node.x + dx, y: node.y + dy }));
-}
-
-/** Moves the nodes a little if they would exactly cover others. */
-export function offsetFromOthers(
-  nodes: readonly WorkflowNode[],
-  others: readonly WorkflowNode[],
-): readonly WorkflowNode[] {
-  const isHiding = nodes.some((node) =>
-    others.some(({ x, y }) => Math.abs(x - node.x) < 1 && Math.abs(y - node.y) < 1),
-  );
-  if (!isHiding) return nodes;
-  const further = nodes.map((node) => ({
-    ...node,
-    x: node.x + COPY_OFFSET,
-    y: node.y + COPY_OFFSET,
-  }));
-  return offsetFromOthers(further, others);
 }

@@ -91,3 +91,7 @@ function measureWayOut(
     way = blockedUntil + STACK_GAP;
   }
 }
+
+/** Where a node covers no other: near the point that somebody has aimed at, or else further down. */
+export const withRoom = (node: WorkflowNode, nodes: readonly WorkflowNode[], isAimed: boolean) =>
+  isAimed ? (moveToNearestRoom([node], nodes)[0] as WorkflowNode) : moveClear(node, nodes);
