@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { ProjectAccount } from '../../shared/library-documents.ts';
 import { pause } from '../../shared/pause.ts';
+import { isNodeAtWork } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { createRandom } from '../../tests/kit/random.ts';
 import { installPages, type LoadedPage } from '../../tests/kit/several-pages.ts';
@@ -12,7 +13,8 @@ declare const process: { env: Record<string, string | undefined> };
 const PLAYS = Number(process.env.TABS_TEST_PLAYS ?? 4);
 const FIRST_SEED = Number(process.env.TABS_TEST_SEED ?? 1);
 const STEPS = 25;
-const MODEL = 'morlavex-nano-banana-2';
+/** One that the Morlavex account pays, which the page orders itself, and one with an own key. */
+const MODELS = ['morlavex-nano-banana-2', 'fal-nano-banana-pro'];
 
 const createPage = (session = new Map<string, string>()): LoadedPage => ({
   session,
@@ -24,6 +26,15 @@ const running = { page: createPage() };
 const stored = new Map<string, string>();
 /** The prompts of all pictures that were paid. */
 let paid: string[] = [];
+
+interface Wish {
+  nodeId: string;
+  jobId?: string;
+  prompt: string;
+  imageModel: string;
+}
+/** What was ordered with the own key. */
+let orders: (Wish & { generationStartedAt: string; readyAt: number })[] = [];
 let library = createLibrary();
 let { chance, between, pick } = createRandom(0);
 
@@ -75,8 +86,33 @@ class Channel extends EventTarget {
   }
 }
 
+/** Like the backend, refuses what is being made already, and lets nobody wait for longer than three seconds. */
+async function orderWithOwnKey(wish: Wish) {
+  const isSame = ({ prompt, readyAt }: (typeof orders)[number]) =>
+    prompt === wish.prompt && readyAt > Date.now();
+  if (orders.some(isSame)) throw new Error('A generation is already running for this node.');
+  paid.push(wish.prompt);
+  const ms = between(500, 25_000);
+  const now = Date.now();
+  orders.push({ ...wish, generationStartedAt: new Date(now).toISOString(), readyAt: now + ms });
+  await pause(Math.min(ms, 3000));
+  return findStatus(wish);
+}
+
+function findStatus({ nodeId, jobId }: Pick<Wish, 'nodeId' | 'jobId'>) {
+  const order = orders.findLast((one) => (jobId ? one.jobId === jobId : one.nodeId === nodeId));
+  if (!order) return { status: 'none' };
+  const { prompt, imageModel: model, generationStartedAt, readyAt } = order;
+  const common = { prompt, model, generationStartedAt };
+  return readyAt > Date.now()
+    ? { status: 'pending', ...common }
+    : { status: 'success', resultUrl: `/library/images/${order.jobId}.png`, ...common };
+}
+
 /** The backend of the page, and the gateway that draws the pictures. */
 async function answer(path: string, body: Record<string, unknown> | undefined) {
+  if (path === '/api/generate-image') return orderWithOwnKey(body as never);
+  if (path === '/api/generation-statuses') return (body as { nodes: Wish[] }).nodes.map(findStatus);
   if (path.endsWith('/images/generations')) {
     paid.push(String(body?.prompt));
     await pause(between(500, 25_000));
@@ -172,7 +208,9 @@ async function play(seed: number) {
   ({ chance, between, pick } = createRandom(seed));
   library = createLibrary();
   paid = [];
+  orders = [];
   for (const kept of [stored, held, channels]) kept.clear();
+  stored.set('apiProviders_status', JSON.stringify({ fal: { status: 'valid' } }));
   let cards = 0;
   let front: Tab | undefined;
 
@@ -184,7 +222,7 @@ async function play(seed: number) {
     cards += 1;
     const order = {
       prompt: `fox ${cards}`,
-      imageModel: MODEL,
+      imageModel: pick(MODELS),
       aspectRatio: '1:1',
       resolution: '1K',
     };
@@ -243,9 +281,13 @@ async function play(seed: number) {
     await pass(pick([0, 30, 300, 1000, 8000, 40_000]));
   }
   await pass(60_000);
+  const waiting = tabs
+    .flatMap(({ canvas }) => canvas.getState().nodes)
+    .filter(isNodeAtWork)
+    .map(({ prompt }) => prompt);
   for (const tab of [...tabs]) await end(tab, true);
   vi.clearAllTimers();
-  return paid;
+  return { prompts: paid, waiting };
 }
 
 test(
@@ -253,10 +295,10 @@ test(
   async () => {
     prepareBrowser();
     for (let seed = FIRST_SEED; seed < FIRST_SEED + PLAYS; seed += 1) {
-      const prompts = await play(seed);
+      const { prompts, waiting } = await play(seed);
       expect(prompts.length).toBeGreaterThan(1);
       const twice = prompts.filter((prompt, index) => prompts.indexOf(prompt) !== index);
-      expect({ seed, twice }).toEqual({ seed, twice: [] });
+      expect({ seed, twice, waiting }).toEqual({ seed, twice: [], waiting: [] });
     }
   },
   60_000 + PLAYS * 10_000,
