@@ -115,6 +115,20 @@ test('whoever deletes a key by keyboard is where the next one is typed', async (
     .waitFor();
 });
 
+test('whoever connects an xAI account by keyboard is told so, and stays beside it when it goes', async () => {
+  const { window } = running.application;
+  const focused = (testId: string) => window.locator(`[data-testid="${testId}"]:focus`).waitFor();
+  await open('topbar-settings', 'topbar-settings-api', 'api-provider-connect-xai')();
+  const opening = window.context().waitForEvent('page');
+  await find('api-provider-connect-xai').press('Enter');
+  const signIn = await opening;
+  await signIn.getByTestId('sandbox-allow').click();
+  await focused('xai-route-supergrok');
+  await signIn.close();
+  await find('api-provider-disconnect-xai').press('Enter');
+  await focused('api-provider-connection-xai');
+});
+
 test('what stops people is found: a button without a name, and words that a bright picture would drown', async () => {
   const { window } = running.application;
   const glass = 'position: fixed; top: 40%; color: #999; background: rgb(17 17 17 / 75%)';

@@ -1,5 +1,5 @@
 import { Check, CircleAlert, ExternalLink, Trash2 } from 'lucide-react';
-import { type ReactNode, useEffect, useRef } from 'react';
+import type { ReactNode } from 'react';
 import type { ProviderDefinition } from '../../../shared/providers.ts';
 import { IconButton, IconLink } from '../../ui/icon-button.tsx';
 import { ProviderMark } from '../../ui/provider-mark.tsx';
@@ -8,32 +8,14 @@ import styles from './api-providers.module.css';
 interface ConnectionCardProps {
   provider: ProviderDefinition;
   isConnected?: boolean;
-  isChecking: boolean;
   children: ReactNode;
 }
 
-export function ConnectionCard({
-  provider,
-  isConnected = false,
-  isChecking,
-  children,
-}: ConnectionCardProps) {
-  const card = useRef<HTMLElement>(null);
-  const before = useRef({ isChecking, isConnected });
-  useEffect(() => {
-    const { isChecking: wasChecking, isConnected: wasConnected } = before.current;
-    before.current = { isChecking, isConnected };
-    // The focused field was disabled during the check, or the button that deletes the key is gone.
-    const isFocusLost = (wasChecking && !isChecking) || (wasConnected && !isConnected);
-    if (!isFocusLost || document.activeElement !== document.body) return;
-    const field = card.current?.querySelector<HTMLElement>('input[type="password"]');
-    (field ?? card.current)?.focus();
-  }, [isChecking, isConnected]);
-
+export function ConnectionCard({ provider, isConnected = false, children }: ConnectionCardProps) {
   const { id, name, consoleUrl } = provider;
   return (
     <article
-      ref={card}
+      ref={keepFocus}
       tabIndex={-1}
       className={styles.card}
       aria-label={name}
@@ -60,6 +42,25 @@ export function ConnectionCard({
       {children}
     </article>
   );
+}
+
+/**
+ * If the field or button that had the focus is gone, for example because a key was saved or removed, the
+ * focus goes to the field for the next key, to the credits that are used now, or to the card.
+ */
+function keepFocus(card: HTMLElement) {
+  const goOn = ({ target, relatedTarget }: FocusEvent) => {
+    if (relatedTarget) return;
+    const part = (target as Element).closest('[data-chosen]') ?? card;
+    queueMicrotask(() => {
+      if (document.activeElement !== document.body) return;
+      const next = part.querySelector<HTMLElement>('input[type="password"], input:checked');
+      (next ?? card).focus();
+    });
+  };
+  // React passes on no events of elements that it removes.
+  card.addEventListener('focusout', goOn);
+  return () => card.removeEventListener('focusout', goOn);
 }
 
 interface SavedCredentialProps {

@@ -17,7 +17,7 @@ export function ProviderConnectionRow({ provider, state }: ConnectionRowProps) {
   const isChecking = status === 'validating';
   const troubleId = `api-provider-error-${id}`;
   return (
-    <ConnectionCard provider={provider} isConnected={isConnected} isChecking={isChecking}>
+    <ConnectionCard provider={provider} isConnected={isConnected}>
       {isConnected ? (
         <SavedCredential
           removal={`Delete ${name} key`}

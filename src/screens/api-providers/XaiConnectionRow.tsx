@@ -24,7 +24,7 @@ export function XaiConnectionRow({ provider, state }: ConnectionRowProps) {
     state;
   const isChecking = apiKeyValidating === true;
   return (
-    <ConnectionCard provider={provider} isChecking={isChecking}>
+    <ConnectionCard provider={provider}>
       <fieldset className={styles.routes}>
         <legend>Choose which xAI credits Morlavex should use</legend>
         <Route
