@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
+import { withoutTimeStamp } from '../../../shared/library-url.ts';
 import { orderIdOf } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import type { LivingProcesses } from '../../utils/living-processes.ts';
@@ -44,8 +45,10 @@ export function createActiveGenerations(processes: LivingProcesses) {
      * Notes a request for a picture. Answers false if another order has asked for exactly the same and is
      * still being served, as when somebody presses the button in two tabs at once.
      */
-    beginImage({ jobId, runId, ...asked }: SentRequest) {
-      if (!jobId || !asked.nodeId) return true;
+    beginImage({ jobId, runId, ...sent }: SentRequest) {
+      if (!jobId || !sent.nodeId) return true;
+      const inputs = [sent.imageBase64].flat().map((input = '') => withoutTimeStamp(input));
+      const asked = { ...sent, imageBase64: inputs };
       const isOrdered = [...imageRequests].some(
         ([other, known]) =>
           orderIdOf(other) !== orderIdOf(jobId) && isDeepStrictEqual(known, asked),

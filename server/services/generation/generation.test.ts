@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Failure } from '../../../shared/failure.ts';
 import { followTask } from '../../../shared/services/follow-task.ts';
@@ -5,6 +7,7 @@ import { MAY_HAVE_BEEN_CHARGED, paidRequest } from '../../../shared/services/pai
 import { startLocalService } from '../../../shared/testing/local-service.ts';
 import { createGenerationBench, FAL_KEY, picture } from '../../testing/generation-bench.ts';
 import { PNG } from '../../testing/media-samples.ts';
+import { readDataUrl } from '../../utils/data-url.ts';
 import type { HandlerRequest } from './parts.ts';
 
 const node = { workflowId: 'w', nodeId: 'n' };
@@ -112,6 +115,19 @@ test('the same picture ordered twice at once is paid once, unless the first orde
   await bench.call(service.cancelGenerationHandler, { body: { ...node, jobId: 'job' } });
   expect(await generate({ ...again, jobId: 'new' })).toMatchObject({ status: 200 });
   expect(bench.images).toHaveBeenCalledTimes(3);
+});
+
+test('the same picture ordered twice at once is paid once, also when each tab has an input of its own address', async () => {
+  const { bench, generate } = setUp();
+  writeFileSync(join(bench.libraryDir, 'images', 'lake.png'), readDataUrl(PNG)!);
+  const started = startEndlessTask(bench, 'task');
+  const input = '/library/images/lake.png?t=';
+  void generate({ ...request, imageBase64: [`${input}1`] });
+  await started;
+  expect(await generate({ ...request, jobId: 'again', imageBase64: [`${input}2`] })).toMatchObject({
+    status: 409,
+  });
+  expect(bench.images).toHaveBeenCalledOnce();
 });
 
 test('the same picture ordered in two applications at once is paid once', async () => {

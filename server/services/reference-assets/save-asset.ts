@@ -4,6 +4,7 @@ import { Failure, messageOf } from '../../../shared/failure.ts';
 import { joinSentences } from '../../../shared/failure-text.ts';
 import { type Fields, fieldsOf, filledTextOf, listOf } from '../../../shared/fields.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
+import { withoutTimeStamp } from '../../../shared/library-url.ts';
 import { toDataUrl } from '../../../shared/managed-media/data-urls.ts';
 import { withFolderLock } from '../../utils/files.ts';
 import { type MediaFolders, saveAssetHistoryItem } from '../library/asset-history-store.ts';
@@ -166,9 +167,6 @@ async function makePicture(
   const url = await saveGeneratedAssetBuffer(libraryAssetsDir, asset, slot, picture);
   return { prompt, url, picture, forget };
 }
-
-/** Each window adds its own time stamp to the address of a picture, against caching. */
-const withoutTimeStamp = (address: string) => address.replace(/[?&]t=\d+$/, '');
 
 function requireRoom(asset: LibraryAsset) {
   if (asset.imageUrls.length < MAX_ASSET_IMAGES) return asset;
