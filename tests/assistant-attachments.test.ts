@@ -86,6 +86,20 @@ test('what is pasted into the conversation goes into the next message, and not o
   await find('new-agent-close').click();
 });
 
+test('whoever attaches files by keyboard hears it, and which one each button removes', async () => {
+  const { window } = running.application;
+  await find('ask-morly-button').click();
+  const photo = await readPhoto();
+  await drop(photo, { ...photo, name: 'Bella.png' });
+  await find('spoken-news').getByText('2 attachments are added').waitFor();
+  await attachments().getByTestId('agent-attachment-remove').first().press('Enter');
+  const focused = 'document.activeElement.ariaDescription';
+  await expect.poll(() => window.evaluate(focused)).toBe('Bella.png');
+  await press('Enter');
+  await expect.poll(() => attachments().getByTestId('agent-attachment-card').count()).toBe(0);
+  await find('new-agent-close').click();
+});
+
 test('an attached text reaches the assistant with its words, and documents stay with their project', async () => {
   const { window } = running.application;
   const scene = { prompt: 'Anna waits in the rain.', textMode: 'editing' } as const;

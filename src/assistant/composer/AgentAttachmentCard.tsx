@@ -37,7 +37,13 @@ export function AgentAttachmentCard({
   const ground = useLightGround(still);
   const Icon = icons[kind];
   return (
-    <div className={styles.card} data-size={size} title={name} data-testid="agent-attachment-card">
+    <div
+      className={styles.card}
+      data-row
+      data-size={size}
+      title={name}
+      data-testid="agent-attachment-card"
+    >
       {isShown && isFilm && (
         <video src={resolveMediaUrl(url)} muted playsInline preload="metadata" />
       )}
@@ -56,6 +62,7 @@ export function AgentAttachmentCard({
           type="button"
           className={styles.remove}
           aria-label="Remove attachment"
+          aria-description={name}
           data-testid="agent-attachment-remove"
           onClick={onRemove}
         >

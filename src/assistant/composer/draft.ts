@@ -1,6 +1,7 @@
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
 import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { createNodeId } from '../../document/node-id.ts';
+import { speak } from '../../ui/spoken-news.tsx';
 
 /** The message that the person is writing. */
 interface ComposerDraft {
@@ -32,12 +33,16 @@ export function appendToDraft(words: string) {
   writeDraft(whole, whole.length);
 }
 
-/** Attaches files that are not attached yet. */
-export const attach = (added: readonly AgentRunAttachment[]) =>
-  useDraft.setState(({ attachments }) => {
-    const known = new Set(attachments.map(({ id }) => id));
-    return { attachments: [...attachments, ...added.filter(({ id }) => !known.has(id))] };
-  });
+/** Attaches files and cards that are not attached yet. */
+export function attach(wanted: readonly AgentRunAttachment[]) {
+  const { attachments } = useDraft.getState();
+  const known = new Set(attachments.map(({ id }) => id));
+  const added = wanted.filter(({ id }) => !known.has(id));
+  useDraft.setState({ attachments: [...attachments, ...added] });
+  const [first, ...others] = added;
+  if (!first) return;
+  speak(others.length > 0 ? `${added.length} attachments are added` : `${first.name} is attached`);
+}
 
 export const detach = (id: string | undefined) =>
   useDraft.setState(({ attachments }) => ({
