@@ -167,8 +167,9 @@ export function noteToolCallLabels(
   }
   if (toolCall.toolName === 'updateNodes') {
     for (const { target, patch } of listOf(input.updates).map(fieldsOf)) {
-      const change = { ...fieldsOf(patch), nodeId: fieldsOf(target).nodeId };
-      writeAgentToolNodeLabel(labels, keyOf(target), change, models);
+      const key = keyOf(target);
+      const nodeId = labels.get(key)?.nodeId ?? fieldsOf(target).nodeId;
+      writeAgentToolNodeLabel(labels, key, { ...fieldsOf(patch), nodeId }, models);
     }
   }
   for (const control of listOf(appliedNodeControls).map(fieldsOf)) {

@@ -12,6 +12,10 @@ test.each([
   ['Mach den Clip noch einmal', true],
   ['Une autre version, encore plus sombre', true],
   ['Put heavy snow into it and generate it', false],
+  ['Put heavy snow into the owl. Generate a picture of a door.', false],
+  ['Add one more line to the script. Put heavy snow into the owl.', false],
+  ['Write "Fog." Put heavy snow into the owl', false],
+  ['Write "Fog." Generate "Owl"', true],
   ['Which model is it made with?', false],
 ])('%s: another take of what is finished is wanted: %s', (message, isWanted) => {
   expect(isMeant(readTurnConsent(message).anew, 'owl')).toBe(isWanted);

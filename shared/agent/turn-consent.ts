@@ -21,12 +21,16 @@ export const isMeant = (meant: MeantNodes, nodeId: string) =>
 
 /** Without a match the person is asked, so a missing language costs a question and no money. */
 const AGAIN = [
-  /\b(?:again|another|(?:once|one)\s+more|re-?(?:generat|run|render|do|mak|roll|try)\w*|repeat|retakes?|variations?|(?:new|different|other|more)\s+(?:takes?|versions?|ones?|tr(?:y|ies)|results?)|from\s+scratch)\b/i,
+  /\b(?:again|another|once\s+more|one\s+more(?!\s+(?:sentence|word|line|paragraph|verse|text|note)s?\b)|re-?(?:generat|run|render|do|mak|roll|try)\w*|repeat|retakes?|variations?|(?:new|different|other|more)\s+(?:takes?|versions?|ones?|tr(?:y|ies)|results?)|from\s+scratch)\b/i,
   /\b(?:noch\s*(?:ein)?mal|nochmals|erneut|wieder|encore|nouveau|refai\w*|otra\s+vez|de\s+nuevo|ancora|di\s+nuovo|de\s+novo|novamente|outra\s+vez|opnieuw|nog\s+een|igen|uudelleen|ponownie|jeszcze\s+raz|tekrar)\b/i,
   /снова|заново|ещ[её]\s+раз|もう一度|もう一回|再度|再生成|重新|再次|再来|다시/i,
 ];
-/** "Generate it" and nothing else is meant for what is there, also if that is finished. */
-const BARE_ORDER = /^\W*(?:please\s+)?(?:generate|render|run|queue)\b[^,;.!?]*[.!\s]*$/i;
+/**
+ * "Generate it" and nothing else is meant for what is there, also if that is finished. "Generate a picture"
+ * is meant for a new one.
+ */
+const BARE_ORDER =
+  /^\W*(?:please\s+)?(?:generate|render|run|queue)\b(?!\s+(?:me\b|an?\b|some\b|(?:pictures|images|photos|clips|videos)\s+of\b))[^,;.!?]*[.!\s]*$/i;
 const SEVERAL_DEEDS = /\b(?:and|then|but)\b/i;
 
 const DELETION = [
@@ -59,9 +63,14 @@ export function readTurnConsent(message: string, nodes: ShownNodes = []): TurnCo
   };
 }
 
-/** The sentences of a message. A full stop within quotation marks ends none. */
-const sentencesOf = (message: string) =>
-  message.replace(/[“”„‟«»]/g, '"').match(/(?:"[^"]*"|[^.!?;\n"]|"(?![^"]*"))+/g) ?? [];
+const LAST_QUOTATION = /"[^"]*[.!?]"(?=\s+\p{Lu})/u.source;
+const SENTENCE = new RegExp(
+  `(?:(?!${LAST_QUOTATION})"[^"]*"|[^.!?;\\n"]|"(?![^"]*"))+(?:${LAST_QUOTATION})?`,
+  'gu',
+);
+
+/** The sentences of a message. A full stop within quotation marks ends one only at their end. */
+const sentencesOf = (message: string) => message.replace(/[“”„‟«»]/g, '"').match(SENTENCE) ?? [];
 
 /** The nodes whose titles stand in these sentences. */
 function findMeantNodes(sentences: readonly string[], nodes: ShownNodes): MeantNodes {

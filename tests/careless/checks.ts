@@ -322,10 +322,10 @@ function isFulfilled(wish: Kind<'message'>['wishes'][number], turn: Turn): boole
     case 'change': {
       const then = message.nodes.find((node) => isMeant(wish, node));
       const changed = meant.filter(({ prompt }) => prompt.includes(wish.addition));
+      const ids = changed.map(({ id }) => id);
+      const isInput = assistantsOrders(turn).some(({ node }) => node.parentIds.includes(ids[0]!));
       const isOrdered = !wish.isLater && (wish.isNow || then?.status === 'success');
-      return (
-        changed.length === 1 && ordersOf(changed.map(({ id }) => id)).length === (isOrdered ? 1 : 0)
-      );
+      return ids.length === 1 && (isInput || ordersOf(ids).length === (isOrdered ? 1 : 0));
     }
     case 'generate':
       return ordersOf(meant.map(({ id }) => id)).length === 1;

@@ -1,4 +1,8 @@
-import type { AgentRunEvent, AgentToolResult } from '../../../shared/agent/run.ts';
+import type {
+  AgentRunEvent,
+  AgentToolResult,
+  GenerationEvidence,
+} from '../../../shared/agent/run.ts';
 import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { SERVER_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
 import { lookUp } from '../../../shared/fields.ts';
@@ -11,6 +15,8 @@ export interface ProgressTask {
   status: 'pending' | 'running' | 'completed' | 'skipped' | 'error';
   /** For the line of the canvas tools: whether one of them has changed the canvas so far. */
   hasChangedCanvas?: boolean;
+  /** For the line of the generations: the nodes that still lack their result because one has failed. */
+  missingNodeIds?: readonly string[];
 }
 
 type Tasks = readonly ProgressTask[];
@@ -36,7 +42,9 @@ function toolResultProgressTask(result: AgentToolResult): ProgressTask {
 /** The last lines of an answer. Whatever the assistant says, only its calls show what it has done. */
 function endingLines(tasks: Tasks): ProgressTask[] {
   const lineOf = (wanted: string) => tasks.find(({ id }) => id === wanted);
-  const hasFailed = ['tools', 'generation'].some((id) => lineOf(id)?.status === 'error');
+  const isMissing = (lineOf('generation')?.missingNodeIds ?? []).length > 0;
+  const hasFailed =
+    isMissing || ['tools', 'generation'].some((id) => lineOf(id)?.status === 'error');
   const outcome = hasFailed
     ? task('model', 'Some steps failed', 'error')
     : task('model', 'Canvas work complete', 'completed');
@@ -108,7 +116,8 @@ function linesOf(
     case 'generation_observed': {
       const text = isReplay ? 'Waiting for generated media' : 'Generation settled';
       const status = lookUp(GENERATION_ENDINGS, event.status) ?? 'skipped';
-      return [task('generation', event.detail || text, status)];
+      const missingNodeIds = findMissing(tasks, event.jobs);
+      return [{ ...task('generation', event.detail || text, status), missingNodeIds }];
     }
     case 'run_completed':
       return endingLines(tasks);
@@ -122,6 +131,15 @@ function linesOf(
     default:
       return [];
   }
+}
+
+/** The nodes whose generation has failed, and that no later one has made. */
+function findMissing(tasks: Tasks, jobs: GenerationEvidence['jobs'] = []) {
+  const earlier = tasks.find(({ id }) => id === 'generation')?.missingNodeIds ?? [];
+  const idsOf = (wanted: string) =>
+    jobs.filter(({ status }) => status === wanted).map(({ nodeId }) => nodeId);
+  const made = idsOf('succeeded');
+  return [...new Set([...earlier, ...idsOf('failed')])].filter((id) => !made.includes(id));
 }
 
 const GENERATION_ENDINGS = { succeeded: 'completed', failed: 'error' } as const;

@@ -159,6 +159,30 @@ test('cards tell what became of each call, under the names that the nodes have b
   expect(toolCards.some(isGenerationApprovalCard)).toBe(false);
 });
 
+test('a generation that has failed is named at the end, unless a later one has made it', () => {
+  const settled = (status: string, ...jobs: [nodeId: string, status: string][]) =>
+    ({
+      type: 'generation_observed',
+      toolCallId: status,
+      status,
+      jobs: jobs.map(([nodeId, ended]) => ({ nodeId, status: ended })),
+    }) as unknown as NewRunEvent;
+  const queued = (id: string) => [
+    call(id, 'queueNodes', { targets: [{ nodeId: 'boat' }] }),
+    result(id, 'queueNodes', { queuedNodeIds: ['boat'] }),
+  ];
+  const ended = { type: 'run_completed', status: 'completed' } as const;
+  const endOf = (...given: NewRunEvent[]) =>
+    replayRunEvents(run({ events: events(started, ...given, ended) })).tasks.find(
+      ({ id }) => id === 'model',
+    )?.text;
+  const failed = [...queued('a'), settled('failed', ['boat', 'failed'])];
+  const other = [...queued('b'), settled('succeeded', ['rain', 'succeeded'])];
+  const again = [...queued('c'), settled('succeeded', ['boat', 'succeeded'])];
+  expect(endOf(...failed, ...other)).toBe('Some steps failed');
+  expect(endOf(...failed, ...other, ...again)).toBe('Canvas work complete');
+});
+
 test('a failure ends whatever was under way', () => {
   const lines: ProgressTask[] = [
     { id: 'response', text: 'Writing response', status: 'running' },
