@@ -5,7 +5,7 @@ import { examinedCanvas } from './kit/examined-canvas.ts';
 
 const places = examinePlaces();
 const { running, find, press, key, open } = places;
-const { nodeOf, openMenu, openCanvas, makePicture } = examinedCanvas(places);
+const { nodeOf, openMenu, view, openCanvas, makePicture } = examinedCanvas(places);
 
 beforeAll(async () => {
   // With room for each panel, the view stays where it is.
@@ -41,6 +41,10 @@ const cards = () =>
 async function isLeftAlone() {
   const before = await cards();
   await pressAll(...TEXT_KEYS, 'Backspace');
+  const isWriting = 'document.activeElement.matches("textarea, input, [contenteditable=true]")';
+  // Beside a text, undo takes back what was done last, also on the canvas.
+  if (await running.application.window.evaluate<boolean>(isWriting))
+    await pressAll('x', 'Control+z');
   const isPasted = await running.application.window.evaluate<boolean>('pasted');
   if (!isPasted && String(await cards()) === String(before)) return true;
   await closeAll();
@@ -126,6 +130,9 @@ describe('the next letter stays where one is', () => {
     ['the projects', () => open('topbar-projects', 'projects-new')()],
     ['the zoom', () => open('topbar-zoom', 'topbar-zoom-100')()],
     ['the settings', () => open('account-button', 'sign-out')()],
+    ['the providers', () => open('topbar-settings', 'topbar-settings-api', 'api-provider-close')()],
+    ['outside agents', () => open('topbar-settings', 'topbar-settings-mcp', 'mcp-connect')()],
+    ['a picture in the whole window', () => view('several').then(open('media-viewer'))],
     ['the menu of a card', () => openMenu('several')],
     [
       'the models of a selection',
