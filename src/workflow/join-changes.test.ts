@@ -11,6 +11,7 @@ import {
 } from '../document/document.ts';
 import { readDocument } from '../document/files/read-document.ts';
 import { createCanvas } from '../document/store.ts';
+import { recoverGeneration } from '../generation/recovered-result.ts';
 import { getActiveModelIds } from '../models/active-models.ts';
 import { startWithModel } from '../models/start-model.ts';
 import { joinChanges } from './join-changes.ts';
@@ -67,6 +68,21 @@ test('a result that arrives here joins what another tab does meanwhile, also to 
   expect(join(canvas, [arrived(1)], [arrived(2)])).toBeDefined();
   expect(join(canvas, [{ kind: 'remove', ids: ['a'] }], [arrived(2)])).toBeUndefined();
   expect(join(canvas, [arrived(1)], [{ kind: 'remove', ids: ['a'] }])).toBeUndefined();
+});
+
+test('an order that a closed tab never sent is not asked for again once another tab has made the card', () => {
+  const pressed = { status: 'loading', generationJobId: 'unsent', generationStartTime: 5 } as const;
+  const made = {
+    status: 'success',
+    resultUrl: '/library/fox.png',
+    generationSettledAt: 9,
+  } as const;
+  const joined = join(canvas, [patch('b', pressed)], [patch('b', made)])?.nodes[1];
+  expect(joined).toMatchObject({ ...pressed, resultUrl: made.resultUrl });
+  expect(recoverGeneration(joined!, { status: 'none' }, 'unsent')).toMatchObject({
+    status: 'success',
+    errorMessage: undefined,
+  });
 });
 
 test('a card moved in both tabs and a project renamed in both are no reason to ask', () => {

@@ -83,7 +83,17 @@ export function findOtherChanges(versions: NodeVersions): Partial<WorkflowNode> 
       .map((field) => [field, other[field]]),
   );
   const hasResult = Boolean({ ...own, ...changes }.resultUrl);
-  return changes.status === 'idle' && hasResult ? { ...changes, status: 'success' } : changes;
+  return {
+    ...changes,
+    ...(changes.status === 'idle' && hasResult && { status: 'success' }),
+    ...keepLatestEnd(versions),
+  };
+}
+
+/** One tab may wait for an order that the other has made since. The time tells whether it has. */
+function keepLatestEnd({ own, other }: NodeVersions): Partial<WorkflowNode> {
+  const ends = [own, other].flatMap(({ generationSettledAt }) => generationSettledAt ?? []);
+  return ends.length > 0 ? { generationSettledAt: Math.max(...ends) } : {};
 }
 
 /** Whether nothing would be lost with this version of a node that another tab has deleted. */
