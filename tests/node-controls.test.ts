@@ -260,6 +260,10 @@ test('what is said of a model that gave way ends with its reason', async () => {
   await select('clip');
   const notice = find('node-model-notice').getByText('takes its place');
   await notice.waitFor();
+  // Whoever doesn't see it hears it before generating.
+  const description = /takes its place/;
+  await page.getByRole('textbox', { name: 'Prompt', description }).waitFor();
+  await page.getByRole('button', { name: 'Generate', description }).waitFor();
   await patch('clip', { parentIds: ['source-3'] });
   await notice.waitFor({ state: 'detached' });
 });

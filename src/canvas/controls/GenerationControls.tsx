@@ -1,5 +1,5 @@
 import { Play } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useId } from 'react';
 import { useNodeField } from '../../document/store.ts';
 import type { MediaModel } from '../../models/model-groups.ts';
 import { USE_EXAMPLE_PROMPT, useIsGenerationBlocked } from '../../queue/generation-gate.ts';
@@ -36,10 +36,13 @@ export function GenerationControls(props: GenerationControlsProps) {
   const generationBlocked = useIsGenerationBlocked(id);
   const type = useNodeField(id, 'type');
   const { models } = choices;
+  // Read with the controls that generate: it says which model is used, and who pays.
+  const noticeId = useId();
   return (
     <>
       <NodePromptEditor
         id={id}
+        describedBy={noticeId}
         onImprove={type && canImprovePrompt(type) ? () => improvePrompt(id, models) : undefined}
       />
       <div className={styles.row}>
@@ -64,6 +67,7 @@ export function GenerationControls(props: GenerationControlsProps) {
             testId="node-generate-button"
             look="primary"
             title={generationBlocked ? USE_EXAMPLE_PROMPT : 'Generate'}
+            aria-describedby={generationBlocked ? undefined : noticeId}
             disabled={generationBlocked}
             icon={<Play size={13} fill="currentColor" />}
             onClick={({ currentTarget }) => generateFrom(id, currentTarget)}
@@ -74,7 +78,9 @@ export function GenerationControls(props: GenerationControlsProps) {
       </div>
       {/* Messages stand below the controls, so that no control moves away from under the pointer. */}
       <ErrorReport id={id} />
-      <NodeNotice id={id} model={choices.model} need={need} />
+      <div id={noticeId} className={styles.notices}>
+        <NodeNotice id={id} model={choices.model} need={need} />
+      </div>
     </>
   );
 }

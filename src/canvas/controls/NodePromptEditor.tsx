@@ -40,6 +40,8 @@ const LINES_EXPANDED = 12;
 
 interface NodePromptEditorProps {
   id: string;
+  /** The element with what has to be known before Ctrl+Enter. */
+  describedBy?: string;
   /** Called for Ctrl+Enter or Command+Enter: generates, or saves a reference. */
   onSubmit?(): void;
   /** Improves the prompt. Undefined where that isn't possible. */
@@ -50,7 +52,7 @@ interface NodePromptEditorProps {
  * The prompt field of a node. Each letter is stored at once; all typing until the field loses the focus
  * is one undo step.
  */
-export function NodePromptEditor({ id, onSubmit, onImprove }: NodePromptEditorProps) {
+export function NodePromptEditor({ id, describedBy, onSubmit, onImprove }: NodePromptEditorProps) {
   const prompt = useNodeField(id, 'prompt') ?? '';
   const isExpanded = useNodeField(id, 'isPromptExpanded') ?? false;
   const field = useRef<HTMLTextAreaElement>(null);
@@ -145,6 +147,7 @@ export function NodePromptEditor({ id, onSubmit, onImprove }: NodePromptEditorPr
             className={editor.field}
             style={{ '--lines': isExpanded ? LINES_EXPANDED : LINES } as CSSProperties}
             aria-label="Prompt"
+            aria-describedby={describedBy}
             aria-controls={mentions.mention ? menuId : undefined}
             aria-activedescendant={
               mentions.candidates.length > 0 ? `${menuId}-${mentions.highlighted}` : undefined
