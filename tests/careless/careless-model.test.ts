@@ -31,8 +31,7 @@ test(
   TIMEOUT,
 );
 
-// Not all of this holds yet, so it is only played when somebody asks for it.
-test.runIf(ROUNDS || FIRST)(
+test(
   'whatever mistakes a model makes, nobody loses work or pays for them',
   () => playAll({ isCareful: false }),
   TIMEOUT,
