@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { makeNode } from '../../../tests/kit/make-node.ts';
-import { moveClear, moveToNearestRoom } from './free-place.ts';
+import { findWidthAboveOthers, moveClear, moveToNearestRoom } from './free-place.ts';
 import { getNodeHeight } from './node-size.ts';
 
 const at = (x: number, y: number) => makeNode(`${x} ${y}`, 'Image', { x, y, customWidth: 400 });
@@ -38,4 +38,13 @@ test.each([
 ])('several go to the nearest room when their place is %s', (_what, others, way) => {
   const moved = moveToNearestRoom([at(0, 0), at(10, 0)], others);
   expect(moved.map(({ x, y }) => ({ x, y }))).toEqual([way, { ...way, x: way.x + 10 }]);
+});
+
+test('an upright photo becomes as narrow as the card below it asks', () => {
+  const photo = { ...at(0, 0), resultUrl: '/a', resultAspectRatio: '3/4' };
+  const [width = 0, none] = [[at(300, 448)], [at(500, 448), at(0, 600)]].map((others) =>
+    findWidthAboveOthers(photo, others),
+  );
+  expect([width, none]).toEqual([300, undefined]);
+  expect(findWidthAboveOthers({ ...photo, customWidth: width }, [at(300, 448)])).toBeUndefined();
 });

@@ -2,6 +2,7 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { getNodeBox, getRoomBelow } from './node-size.ts';
 import type { Box } from './points.ts';
+import { LEAST_WIDTH } from './resize-nodes.ts';
 
 /** The vertical distance between two nodes. */
 export const STACK_GAP = 48;
@@ -95,3 +96,18 @@ function measureWayOut(
 /** Where a node covers no other: near the point that somebody has aimed at, or else further down. */
 export const withRoom = (node: WorkflowNode, nodes: readonly WorkflowNode[], isAimed: boolean) =>
   isAimed ? (moveToNearestRoom([node], nodes)[0] as WorkflowNode) : moveClear(node, nodes);
+
+/**
+ * The width at which a card leaves those below it uncovered, after it has become as tall as its picture.
+ * Undefined if it covers none.
+ */
+export function findWidthAboveOthers(card: WorkflowNode, others: readonly WorkflowNode[]) {
+  const index = indexNodes(others);
+  const { left, right, top, bottom } = getNodeBox(card, index);
+  const covered = others
+    .map((other) => getNodeBox(other, index))
+    .filter((box) => box.left < right && box.right > left && box.top > top && box.top < bottom);
+  if (covered.length === 0) return undefined;
+  const room = Math.min(...covered.map((box) => box.top)) - STACK_GAP - top;
+  return Math.max(LEAST_WIDTH, ((right - left) * room) / (bottom - top));
+}
