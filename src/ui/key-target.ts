@@ -15,8 +15,8 @@ export const isBystander = (target: EventTarget | null) =>
   target instanceof Element && target.closest('[data-bystander]') !== null;
 
 /**
- * Whether a control on the canvas handles keys itself. Such controls have `data-owns-keys`; with the
- * value "except-undo", undo still works on the canvas.
+ * Whether this belongs to a panel, a menu or a control that keeps its keys from the canvas, Escape among
+ * them. It has `data-owns-keys`; with the value "except-undo", undo still works on the canvas.
  */
 export function ownsKeys(target: EventTarget | null, { isUndo = false } = {}) {
   const owner = target instanceof Element && target.closest<HTMLElement>('[data-owns-keys]');
