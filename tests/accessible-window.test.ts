@@ -154,6 +154,9 @@ describe('nothing stops anybody when something went wrong', () => {
       await key('Escape');
       await key('Control+s');
       await find('save-trouble').waitFor();
+      await press('save-trouble-retry');
+      const again = 'Your canvas could not be saved.';
+      await find('spoken-news').getByText(again, { exact: true }).waitFor();
     },
     'unsaved changes': open(
       'topbar-settings',

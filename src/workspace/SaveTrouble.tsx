@@ -2,6 +2,7 @@ import { useEffect } from 'react';
 import { showAlert } from '../ui/alerts.tsx';
 import { Button } from '../ui/button.tsx';
 import { isModalOpen } from '../ui/key-target.ts';
+import { Spinner } from '../ui/spinner.tsx';
 import { speak } from '../ui/spoken-news.tsx';
 import { project, useProject } from '../workflow/index.ts';
 import styles from './standing-notices.module.css';
@@ -13,6 +14,7 @@ const NOT_KEPT = 'Leave this window open until it works: your latest changes are
 export function SaveTrouble() {
   const trouble = useProject((state) => state.trouble);
   const isKept = useProject((state) => state.isKept);
+  const isSaving = useProject((state) => state.isSaving);
   const isConflict = trouble?.kind === 'changed-elsewhere';
   const heading = isConflict
     ? 'This project was changed elsewhere.'
@@ -48,7 +50,14 @@ export function SaveTrouble() {
           </Button>
         </>
       ) : (
-        <Button testId="save-trouble-retry" look="primary" onClick={() => project.save()}>
+        <Button
+          testId="save-trouble-retry"
+          look="primary"
+          icon={isSaving && <Spinner size={13} />}
+          disabled={isSaving}
+          // After another failure the notice looks as before.
+          onClick={async () => speak((await project.save()) ? 'Saved' : heading)}
+        >
           Try again
         </Button>
       )}
