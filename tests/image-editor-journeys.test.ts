@@ -330,11 +330,13 @@ test('an edit outlasts a session that ends meanwhile, for the person who began i
   const endSession = async () => {
     await find('tool-upscale').click();
     await expect.poll(() => find('apply-upscale').isEnabled()).toBe(true);
+    const button = await find('apply-upscale').elementHandle();
     await fetch(`${running.profile.cloud.url}/sandbox/account`, {
       method: 'POST',
       body: JSON.stringify({ email: 'ada@example.com', endSessions: true }),
     });
-    await find('apply-upscale').click();
+    // At once: any other request would end the session as well, and a click waits for its turn.
+    await button!.evaluate((element) => element.click());
   };
   await endSession();
   await window.getByLabel('Email').fill('ada@example.com');
