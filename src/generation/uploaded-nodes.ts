@@ -27,7 +27,10 @@ const common = () => ({
 });
 
 const makers: Record<MediaKind, (media: UploadedMedia) => Promise<WorkflowNode>> = {
-  image: ({ name, ...media }) => createUploadedImageNode({ ...media, prompt: name }),
+  image: async ({ name, ...media }) => ({
+    ...(await createUploadedImageNode({ ...media, prompt: name })),
+    title: name,
+  }),
   async video({ name, mimeType, ...media }) {
     const resultAspectRatio = await measureVideo(media.resultUrl);
     return {

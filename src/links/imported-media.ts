@@ -11,9 +11,9 @@ export async function createImportedNodes(
   { url, urls = [url], mediaType, mimeType }: LinkImportResult,
   name: string,
 ): Promise<WorkflowNode[]> {
-  const create = async (resultUrl: string) => {
+  const create = (resultUrl: string) => {
     const medium = { resultUrl, name, mimeType, x: 0, y: 0 };
-    return { ...(await createUploadedNode(mediaType, medium)), title: name };
+    return createUploadedNode(mediaType, medium);
   };
   if (mediaType !== 'image') return Promise.all(urls.map(create));
   const first = await create(url);
