@@ -2,12 +2,13 @@ import { Spinner } from '../../ui/spinner.tsx';
 import { useEditor } from '../editor-context.tsx';
 import { aiStateOf, useAi } from './ai-state.ts';
 import styles from './outpaint-frame.module.css';
-import { useToolInput } from './tool-input.ts';
+import { useSizeLoss, useToolInput } from './tool-input.ts';
 
 /** The picture inside the frame that it will be extended to. */
 export function OutpaintFrame() {
   const ai = aiStateOf(useEditor());
   const preview = useAi(({ outpaintPreview }) => outpaintPreview);
+  const sizeLoss = useSizeLoss();
   useToolInput({
     tool: 'outpaint',
     onChange: (outpaintPreview) => ai.setState({ outpaintPreview }),
@@ -34,6 +35,7 @@ export function OutpaintFrame() {
       )}
       <p className={styles.note} data-testid="image-edit-outpaint-native-layout-note">
         Source stays centered · select a larger aspect to extend
+        {sizeLoss && ` · ${sizeLoss}`}
       </p>
     </div>
   );

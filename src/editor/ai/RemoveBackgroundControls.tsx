@@ -6,12 +6,14 @@ import { useEdit, useEditor } from '../editor-context.tsx';
 import { PanelIconButton, ToolPanel } from '../ToolPanel.tsx';
 import styles from './ai-panels.module.css';
 import { ToolAction } from './ToolAction.tsx';
+import { useSizeLoss } from './tool-input.ts';
 
 /** The controls for removing the background, with an eraser for what was left of it. */
 export function RemoveBackgroundControls() {
   const editor = useEditor();
   const isBusy = useEdit(({ busyWith }) => busyWith !== undefined);
   const hasErasures = useEdit(({ snapshot }) => snapshot.pixelEraseStrokes.length > 0);
+  const sizeLoss = useSizeLoss();
   const { isOn, size } = useDoodles(({ pixelEraser }) => pixelEraser);
   const change = (pixelEraser: Partial<{ isOn: boolean; size: number }>) =>
     doodlesOf(editor).setState({ pixelEraser: { isOn, size, ...pixelEraser } });
@@ -22,8 +24,8 @@ export function RemoveBackgroundControls() {
         <div className={styles.words}>
           <h2>Remove Background</h2>
           <p>
-            Preserve the subject and remove background. Use eraser for cleaning up unwanted
-            artifacts.
+            {sizeLoss ??
+              'Preserve the subject and remove background. Use eraser for cleaning up unwanted artifacts.'}
           </p>
         </div>
         {isOn && (

@@ -5,7 +5,7 @@ import { FULL_CROP_RECT } from '../model/crop-rect.ts';
 import { loadEditImage } from '../model/edit-image.ts';
 import type { AiToolId } from '../model/edit-session.ts';
 import type { CropRegion, EditSnapshot } from '../model/snapshot.ts';
-import { renderEditedCrop } from '../render/edited-crop.ts';
+import { fullSizeOf, MAX_OUTPUT_LONG_SIDE, renderEditedCrop } from '../render/edited-crop.ts';
 import { isUpscaled, type ToolInput } from './ai-state.ts';
 
 /**
@@ -25,6 +25,21 @@ export function aiToolInputCrop({ crops: [first, ...others] }: EditSnapshot): Cr
  */
 const LONGEST_UPSCALED_SIDE = 3500;
 
+/** The longest side of the picture as it is sent to extend it or to remove its background. */
+const longestSentSide = (editor: Editor) =>
+  isUpscaled(editor) ? LONGEST_UPSCALED_SIDE : MAX_OUTPUT_LONG_SIDE;
+
+/** Tells how much of the picture is lost if a service gets it smaller. */
+export function useSizeLoss() {
+  const editor = useEditor();
+  const side = useEdit(({ naturalSize, snapshot }) => {
+    const { width, height } = fullSizeOf(naturalSize, snapshot, aiToolInputCrop(snapshot));
+    return Math.max(width, height);
+  });
+  const sent = longestSentSide(editor);
+  return side > sent ? `The picture shrinks from ${side} to ${sent} pixels.` : undefined;
+}
+
 /** Renders the picture with all edits, as a service gets it. */
 export function renderToolInput(editor: Editor, tool: AiToolId) {
   const { imageUrl, snapshot } = editor.session.store.getState();
@@ -33,7 +48,7 @@ export function renderToolInput(editor: Editor, tool: AiToolId) {
     snapshot,
     crop: aiToolInputCrop(snapshot),
     shownSize: editor.view.getState().displaySize,
-    longestSide: tool !== 'upscale' && isUpscaled(editor) ? LONGEST_UPSCALED_SIDE : undefined,
+    longestSide: tool === 'upscale' ? undefined : longestSentSide(editor),
   });
 }
 
