@@ -167,14 +167,19 @@ test('the start loads no library that only some requests need', async () => {
     const heavy = ${JSON.stringify(heavy)};
     registerHooks({ load(url, context, next) {
       const name = heavy.find((name) => url.includes('/node_modules/' + name + '/'));
-      if (name) console.error('loaded ' + name);
+      if (name) console.log('loaded ' + name);
       return next(url, context);
     } });`;
   const started = start({
     NODE_OPTIONS: `--import=data:text/javascript,${encodeURIComponent(watch)}`,
   });
-  const said = text(started.stderr!);
-  await addressOf(started);
-  started.kill();
-  expect(new Set((await said).match(/loaded .+/g))).toEqual(new Set());
+  // What comes after this line keeps nobody waiting.
+  const READY = 'Backend server running';
+  let said = '';
+  for await (const part of started.stdout!.setEncoding('utf8')) {
+    said += part;
+    if (said.includes(READY)) break;
+  }
+  const [beforeIt = ''] = said.split(READY);
+  expect(new Set(beforeIt.match(/loaded .+/g))).toEqual(new Set());
 });
