@@ -228,7 +228,7 @@ export const CAREFUL_CHECKS = {
       .filter(({ isAllowed: isRight }) => mode === 'auto' || !isRight)
       .map(({ call }) => `${call.toolName} was asked about`),
     ...ofType(turn.happenings, 'call')
-      .filter(({ result }) => !result.ok || hasNews(result))
+      .filter(({ result }) => result.skipped !== 'needless' && (!result.ok || hasNews(result)))
       .map(({ call, result }) => `${call.toolName} was refused: ${result.error}`),
   ],
 } satisfies Record<string, Check>;

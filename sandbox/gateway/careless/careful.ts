@@ -64,9 +64,11 @@ export function readTurn(messages: readonly Message[]): Turn {
 /** Whether the call was made for this step. All calls of a turn are numbered. */
 export const isOf = ({ id }: { id: string }, step: string) => id.replace(/#\d+$/, '') === step;
 
-/** Whether a call has done what it was made for. */
+/** Whether what a call was made for is done, by itself or by an earlier one. */
 export const isDone = (answer: Fields | undefined) =>
-  answer?.ok === true && !wordsOf(answer).includes('these words instead');
+  answer?.ok === true
+    ? !wordsOf(answer).includes('these words instead')
+    : wordsOf(answer).includes('was ordered before');
 
 /** The next answer of a model that makes no mistakes. */
 export function answerCarefully(turn: Turn, pace: Pace): Reply {
