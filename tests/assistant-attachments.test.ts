@@ -92,11 +92,15 @@ test('whoever attaches files by keyboard hears it, and which one each button rem
   const photo = await readPhoto();
   await drop(photo, { ...photo, name: 'Bella.png' });
   await find('spoken-news').getByText('2 attachments are added').waitFor();
-  await attachments().getByTestId('agent-attachment-remove').first().press('Enter');
+  const remove = attachments().getByTestId('agent-attachment-remove');
+  await remove.first().press('Enter');
+  // A second press removes nothing else.
+  await press('Enter');
+  await press('Tab');
   const focused = 'document.activeElement.ariaDescription';
   await expect.poll(() => window.evaluate(focused)).toBe('Bella.png');
   await press('Enter');
-  await expect.poll(() => attachments().getByTestId('agent-attachment-card').count()).toBe(0);
+  await expect.poll(() => remove.count()).toBe(0);
   await find('new-agent-close').click();
 });
 

@@ -37,13 +37,7 @@ export function AgentAttachmentCard({
   const ground = useLightGround(still);
   const Icon = icons[kind];
   return (
-    <div
-      className={styles.card}
-      data-row
-      data-size={size}
-      title={name}
-      data-testid="agent-attachment-card"
-    >
+    <div className={styles.card} data-size={size} title={name} data-testid="agent-attachment-card">
       {isShown && isFilm && (
         <video src={resolveMediaUrl(url)} muted playsInline preload="metadata" />
       )}
