@@ -17,7 +17,9 @@ async function launch(args: string[]) {
     : installMissingTools('browser', 'ffmpeg', 'downloads');
   if (missing.includes('browser')) return 1;
   if (process.platform === 'linux' && !hasDisplay()) {
-    console.error('There is no display to open a window on. This brings one: xvfb-run npm start');
+    console.error(
+      'There is no display to open a window on. This needs none: npm run serve. This brings one: xvfb-run npm start',
+    );
     return 1;
   }
 
