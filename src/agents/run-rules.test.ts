@@ -271,13 +271,13 @@ test('the same nodes are created once in a run, and again in the next one', asyn
 
 test('a name that a refused call has used anew no longer means the earlier node', async () => {
   const { answer, provider, here, tools } = await openWithAnswers([]);
-  await answer(1, 'createNodes', { nodes: [owl] });
+  await answer(1, 'createNodes', { nodes: [{ ...owl, title: 'owl' }] });
   const later = { ...here(), runId: 'later' };
-  const call = (toolName: string, input: object) =>
-    tools.executeToolCall({ toolCallId: toolName, toolName, input, step: 1 }, later);
-  await call('createNodes', { nodes: [{ ...owl, settings: { imageModel: 'none' } }] });
+  const call = (step: number, toolName: string, input: object) =>
+    tools.executeToolCall({ toolCallId: toolName, toolName, input, step }, later);
+  await call(1, 'createNodes', { nodes: [{ ...owl, settings: { imageModel: 'none' } }] });
   const targets = [{ clientRef: 'owl' }];
-  expect(await call('queueNodes', { targets })).toMatchObject({ ok: false });
+  expect(await call(2, 'queueNodes', { targets })).toMatchObject({ ok: false });
   expect(provider.jobs.size).toBe(0);
 });
 

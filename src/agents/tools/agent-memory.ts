@@ -24,8 +24,11 @@ export function createAgentMemory(
     const copies = new Map<string, string>();
     /** The imported nodes that the agent has given a prompt: it means to change their media. */
     const reworded = new Set<string>();
+    /** The agent's names for nodes that it has tried to create in vain. */
+    const unmade = new Set<string>();
     const records = new Map<string, RunRecord>();
-    return { openings, clientRefs: new Map(clientRefs), latest, copies, reworded, records };
+    const names = { clientRefs: new Map(clientRefs), unmade };
+    return { openings, ...names, latest, copies, reworded, records };
   }
 
   function current() {
@@ -39,8 +42,9 @@ export function createAgentMemory(
     return node?.x === x && node.y === y && !node.groupId;
   }
 
-  /** The only node with this title or number. */
+  /** The only node with this title or number, unless the agent means a new one of its own by that. */
   function findByTitle(name: string) {
+    if (!name || current().unmade.has(name)) return undefined;
     const { nodes } = canvas.getState();
     const titled = nodes.filter(({ title, calloutCode }) => [title, calloutCode].includes(name));
     return titled.length === 1 ? titled[0]?.id : undefined;
@@ -67,8 +71,11 @@ export function createAgentMemory(
     },
 
     noteNames(createdNodeIds: Readonly<Record<string, string>>) {
-      const { clientRefs } = current();
-      for (const [name, id] of Object.entries(createdNodeIds)) clientRefs.set(name, id);
+      const { clientRefs, unmade } = current();
+      for (const [name, id] of Object.entries(createdNodeIds)) {
+        clientRefs.set(name, id);
+        unmade.delete(name);
+      }
     },
 
     /** Notes where the latest nodes are now, after the agent has moved some of them. */
@@ -81,7 +88,11 @@ export function createAgentMemory(
 
     /** Forgets names that a refused call has used anew, since they no longer mean the earlier nodes. */
     forgetNames(names: readonly string[]) {
-      for (const name of names) current().clientRefs.delete(name);
+      const { clientRefs, unmade } = current();
+      for (const name of names) {
+        clientRefs.delete(name);
+        unmade.add(name);
+      }
     },
 
     /**
