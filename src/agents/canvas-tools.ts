@@ -1,33 +1,25 @@
 import { collectAppliedNodeControls } from '../../shared/agent/applied-node-controls.ts';
-import type { AgentCanvasContext, CanvasCapabilities } from '../../shared/agent/canvas-context.ts';
-import type { AgentToolCall, AgentToolResult } from '../../shared/agent/run.ts';
-import { LONGEST_ATTACHED_TEXT, listShownNodes } from '../../shared/agent/shown-prompts.ts';
-import { hashText } from '../../shared/hash-text.ts';
-import type { LibraryAsset } from '../../shared/library-documents.ts';
-import { leaveUnfinished } from '../document/changes/mend-nodes.ts';
+import type { AgentToolResult } from '../../shared/agent/run.ts';
 import { indexNodes } from '../document/node-index.ts';
-import { applyCanvasTransactionWithPlacement } from '../document/transactions/placement.ts';
 import type { CanvasOperation } from '../document/transactions/transaction-schema.ts';
 import type { Queue } from '../queue/queue.ts';
 import { createAgentMemory } from './tools/agent-memory.ts';
 import { createAgentOrders } from './tools/agent-orders.ts';
-import { type AskedNodes, noteAskedNodes } from './tools/asked-nodes.ts';
+import { findTargets, isSettled } from './tools/asked-nodes.ts';
+import { createCallReviews } from './tools/call-reviews.ts';
 import { keepModels } from './tools/keep-models.ts';
 import { createKnownNodes } from './tools/known-nodes.ts';
 import { type Outcome, refuse, warn } from './tools/outcome.ts';
+import { createPerformer, type PerformerDependencies } from './tools/perform-operation.ts';
 import { keepPersonsPrompts } from './tools/persons-prompts.ts';
-import type { OrderDependencies, OrderOrigin } from './tools/plan-order.ts';
+import { originOf, type ToolCall } from './tools/plan-order.ts';
 import { readImages } from './tools/read-images.ts';
 import { type Asking, createOperationReader, type ToolWish } from './tools/read-operation.ts';
 import { type CallEnd, createRunNotes } from './tools/run-notes.ts';
 import { findSameCreation } from './tools/run-record.ts';
 
-interface AgentCanvasToolsDependencies extends OrderDependencies {
+interface AgentCanvasToolsDependencies extends PerformerDependencies {
   queue: Pick<Queue, 'triggerQueue' | 'findNodesToStart' | 'hasUnqueuedInputs'>;
-  getCapabilities(): CanvasCapabilities;
-  getReferenceAssets(): readonly LibraryAsset[];
-  /** The node on whose card the person is typing. It has to stay selected for that. */
-  findWrittenNodeId(): string | undefined;
   /** Whether each run of the agent answers one message of the person. */
   hasTurns?: boolean;
 }
@@ -42,20 +34,6 @@ export interface CallOrigin extends Asking {
   target: CallTarget;
 }
 
-type ToolCall = Omit<AgentToolCall, 'frontendExecuted'>;
-
-/** What a call would come to now. */
-export interface CallReview {
-  /** Whether it would change or cost anything. Otherwise it is refused, or done already. */
-  hasEffect: boolean;
-  /** Whether all of it was ordered before, and would be the same again. */
-  isRepeated: boolean;
-  /** Whether the run has created all of these nodes itself. */
-  isOwnWork: boolean;
-  /** The nodes that it would delete or generate. */
-  asked: AskedNodes;
-}
-
 export type AgentCanvasTools = ReturnType<typeof createAgentCanvasTools>;
 
 /** Runs the tool calls of one agent on the canvas, and remembers the agent's names for nodes. */
@@ -66,13 +44,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
   const orders = createAgentOrders(dependencies, memory, known);
   const readOperation = createOperationReader(canvas, queue, memory);
   const noteCall = createRunNotes(canvas, memory);
-
-  /** Adds the ids by which a call and its answer are known. Calls are numbered anew in each run. */
-  function originOf({ toolCallId, step, consent }: ToolCall, asking: Asking): OrderOrigin {
-    const callId = `${asking.runId}-${hashText(toolCallId).toString(36)}`;
-    const answerId = step === undefined ? callId : `${asking.runId} ${step}`;
-    return { ...asking, callId, step, answerId, consent };
-  }
+  const { workOut, perform } = createPerformer(dependencies, memory, orders);
 
   function run(call: ToolCall, asking: Asking): CallEnd {
     if (call.toolName === 'readImageNodes') return { outcome: readImages(call.input, canvas) };
@@ -84,10 +56,10 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     const earlier = answerWithEarlierNodes(wanted, asking);
     if (earlier) return { outcome: earlier };
     // The person has just allowed the call, and sees these nodes as they are now.
-    if (asking.asked) known.noteAllowedNodes(findTargets(wanted).map(({ id }) => id));
+    if (asking.asked) known.noteAllowedNodes(findTargets(wanted, canvas).map(({ id }) => id));
     const writtenId = dependencies.findWrittenNodeId();
     const isDeletion = wanted.type === 'deleteNodes' && !asking.asked;
-    if (isDeletion && findTargets(wanted).some(({ id }) => id === writtenId)) {
+    if (isDeletion && findTargets(wanted, canvas).some(({ id }) => id === writtenId)) {
       return { outcome: refuse(NODE_IS_WRITTEN), operation: wanted };
     }
     const { operation, left, kept } = leaveToPerson(wanted, call, asking);
@@ -151,58 +123,6 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     };
   }
 
-  /** Works out the changes of an operation, or why it is refused. */
-  const workOut = (operation: CanvasOperation, call: ToolCall, asking: Asking) =>
-    applyCanvasTransactionWithPlacement({
-      transaction: { operations: [operation] },
-      callId: originOf(call, asking).callId,
-      document: canvas.getDocument(),
-      capabilities: dependencies.getCapabilities(),
-      referenceAssets: dependencies.getReferenceAssets(),
-      turnIntent: call.turnIntent,
-      agentPlacement: {
-        anchorNodeId: memory.latestNodeIds().at(-1),
-        movableNodeIds: memory.movableNodeIds(),
-      },
-    });
-
-  function perform(operation: CanvasOperation, call: ToolCall, asking: Asking): Outcome {
-    const movableNodeIds = memory.movableNodeIds();
-    const result = workOut(operation, call, asking);
-    if (!result.ok) return { ...refuse(result.message), suggestions: result.suggestions };
-
-    const { changes, createdNodeIds, appliedOperations, warnings } = result;
-    const before = new Set(canvas.getState().nodes);
-    canvas.editForAgent(changes);
-    leaveUnfinished(canvas.getState().nodes.filter((node) => !before.has(node)));
-    const createdIds = Object.values(createdNodeIds);
-    if (createdIds.length > 0) {
-      memory.noteLatestNodes(createdIds);
-      if (!dependencies.findWrittenNodeId()) canvas.select(createdIds);
-    } else {
-      memory.noteMovedNodes(movableNodeIds);
-    }
-    const queued: Outcome =
-      operation.type === 'queueNodes'
-        ? orders.order(operation, appliedOperations[0]?.nodeIds ?? [], originOf(call, asking))
-        : { ok: true, queuedNodeIds: [], skippedNodeIds: [] };
-    const { nodes } = canvas.getState();
-    const appliedNodeControls = collectAppliedNodeControls(nodes, createdNodeIds, operation);
-    return {
-      ...queued,
-      nodes,
-      createdNodeIds,
-      appliedOperations,
-      appliedNodeControls,
-      warnings: [...warnings, ...(queued.warnings ?? [])],
-    };
-  }
-
-  const findTargets = (operation: CanvasOperation) =>
-    'targets' in operation
-      ? operation.targets.flatMap(({ nodeId = '' }) => canvas.getNode(nodeId) ?? [])
-      : [];
-
   const isOpen = ({ workflowId, openings }: CallTarget) => {
     const open = canvas.getState();
     return open.openings === openings && open.workflowId === workflowId;
@@ -228,23 +148,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     /** Called when the agent reads these nodes. */
     noteReadNodes: (nodeIds: readonly string[]) => known.note(nodeIds),
 
-    /**
-     * Called when the agent is told about the canvas, which leaves out the ends of long prompts, and about
-     * the attached nodes.
-     */
-    noteShownCanvas(context: AgentCanvasContext, attachedIds: readonly string[] = []) {
-      const shown = new Map(listShownNodes(context).map((one) => [one.node.id, one]));
-      const beginnings = context.nodes.flatMap(({ id, type, prompt: whole = '' }) => {
-        const { isCut = true, prompt = '' } = shown.get(id) ?? {};
-        const isAttachedWhole =
-          type === 'Text' && whole.length <= LONGEST_ATTACHED_TEXT && attachedIds.includes(id);
-        return isCut && !isAttachedWhole ? [[id, prompt] as const] : [];
-      });
-      known.note(
-        context.nodes.map(({ id }) => id),
-        new Map(beginnings),
-      );
-    },
+    noteShownCanvas: known.noteShownCanvas,
 
     /** Restores the agent's names for nodes when a saved conversation is opened. */
     restoreClientRefs: memory.restoreClientRefs,
@@ -257,55 +161,11 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
       noteCall(call, runId, { outcome, operation: readOperation(call, { runId }).operation });
     },
 
-    /** Finds out whether a call is worth asking the person about, and what the question is about. */
-    reviewCall(call: ToolCall, runId: string): CallReview {
-      const asking = { runId };
-      const { operation } = readOperation(call, asking);
-      const result = operation && workOut(operation, call, asking);
-      if (!result?.ok) return WITHOUT_EFFECT;
-      const targets = operation ? findTargets(operation) : [];
-      const record = memory.recordOf(runId);
-      const isOwnWork = targets.every(({ id }) => record.createdIds.has(id));
-      const review = { hasEffect: true, isRepeated: false, isOwnWork };
-      if (operation?.type !== 'queueNodes') return { ...review, asked: noteAskedNodes(targets) };
-      const ids = result.appliedOperations[0]?.nodeIds ?? [];
-      const origin = originOf(call, asking);
-      const plan = orders.planOrder(operation, ids, origin);
-      const isMoot = plan.refusal !== undefined || plan.startedNodeIds.length === 0;
-      if (isMoot || orders.isPlaced(origin)) return WITHOUT_EFFECT;
-      const wanted = plan.wanted.flatMap((id) => canvas.getNode(id) ?? []);
-      return { ...review, isRepeated: plan.isRepeated, asked: noteAskedNodes(wanted) };
-    },
-
-    /**
-     * The nodes that a call would still delete or generate, including inputs that the agent hasn't
-     * named. `isSettled` when nothing is left of what was asked.
-     */
-    findConcernedNodes(call: ToolWish, runId = '', asked?: AskedNodes) {
-      const { operation } = readOperation(call, { runId, asked });
-      const { originals } = memory.recordOf(runId);
-      if (!operation) return { nodes: [], originals, isSettled: false };
-      const targets = findTargets(operation);
-      const nodes =
-        operation.type === 'queueNodes'
-          ? orders.findNodesToGenerate(
-              operation,
-              targets.map(({ id }) => id),
-            )
-          : targets;
-      return { nodes, originals, isSettled: isSettled(operation) };
-    },
+    ...createCallReviews(canvas, memory, orders, readOperation, workOut),
 
     getRecentlyCreatedNodeIds: memory.latestNodeIds,
   };
 }
-
-const WITHOUT_EFFECT: CallReview = {
-  hasEffect: false,
-  isRepeated: false,
-  isOwnWork: false,
-  asked: {},
-};
 
 const createdIdsOf = ({ createdNodeIds = {} }: Outcome) => Object.values(createdNodeIds);
 
@@ -316,10 +176,6 @@ const updatedNodeIds = (operation: CanvasOperation) =>
         patch.prompt === undefined ? [] : (target.nodeId ?? []),
       )
     : [];
-
-/** Whether all that was asked about is done already. */
-const isSettled = (operation: CanvasOperation) =>
-  'targets' in operation && operation.targets.length === 0;
 
 const NO_LONGER_OPEN = 'The project of this call is no longer open. Nothing was changed.';
 

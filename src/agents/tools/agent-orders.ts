@@ -24,6 +24,8 @@ const BEING_MADE = 'You have ordered this already, and it is being generated.';
 
 const WAITS_FOR_PERSON = 'This waits in the queue until the person starts it.';
 
+export type AgentOrders = ReturnType<typeof createAgentOrders>;
+
 /** Orders the generations that one agent asks for. */
 export function createAgentOrders(
   dependencies: OrderDependencies,

@@ -1,4 +1,5 @@
 import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { Canvas } from '../../document/store.ts';
 import type { CanvasOperation } from '../../document/transactions/transaction-schema.ts';
 
 /**
@@ -11,6 +12,16 @@ const madeAt = ({ generationSettledAt = 0 }: WorkflowNode) => generationSettledA
 
 export const noteAskedNodes = (nodes: readonly WorkflowNode[]): AskedNodes =>
   Object.fromEntries(nodes.map((node) => [node.id, madeAt(node)]));
+
+/** The nodes that an operation deletes or generates. */
+export const findTargets = (operation: CanvasOperation, { getNode }: Pick<Canvas, 'getNode'>) =>
+  'targets' in operation
+    ? operation.targets.flatMap(({ nodeId = '' }) => getNode(nodeId) ?? [])
+    : [];
+
+/** Whether all that was asked about is done already. */
+export const isSettled = (operation: CanvasOperation) =>
+  'targets' in operation && operation.targets.length === 0;
 
 /** Leaves only the nodes of the question, without those that were deleted or generated since. */
 export function withoutOutdatedTargets(

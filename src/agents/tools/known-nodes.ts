@@ -1,3 +1,5 @@
+import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
+import { LONGEST_ATTACHED_TEXT, listShownNodes } from '../../../shared/agent/shown-prompts.ts';
 import { resultUrlsOf } from '../../document/results/image-results.ts';
 import { mediaUrlKey } from '../../document/results/media-key.ts';
 import type { Canvas } from '../../document/store.ts';
@@ -54,15 +56,35 @@ export function createKnownNodes(canvas: Canvas) {
     return isNews || known.resultToldTo === answerId;
   }
 
+  /** Called when the agent reads or changes these nodes. Of some prompts, it may read only the beginning. */
+  function note(nodeIds: readonly string[], beginnings: ReadonlyMap<string, string> = new Map()) {
+    const known = current();
+    for (const id of nodeIds) {
+      const { prompt } = canvas.getNode(id) ?? {};
+      const beginning = beginnings.get(id);
+      known.set(id, { prompt, beginning, results: resultsOf(id), isQueued: false });
+    }
+  }
+
   return {
-    /** Called when the agent reads or changes these nodes. Of some prompts, it may read only the beginning. */
-    note(nodeIds: readonly string[], beginnings: ReadonlyMap<string, string> = new Map()) {
-      const known = current();
-      for (const id of nodeIds) {
-        const { prompt } = canvas.getNode(id) ?? {};
-        const beginning = beginnings.get(id);
-        known.set(id, { prompt, beginning, results: resultsOf(id), isQueued: false });
-      }
+    note,
+
+    /**
+     * Called when the agent is told about the canvas, which leaves out the ends of long prompts, and about
+     * the attached nodes.
+     */
+    noteShownCanvas(context: AgentCanvasContext, attachedIds: readonly string[] = []) {
+      const shown = new Map(listShownNodes(context).map((one) => [one.node.id, one]));
+      const beginnings = context.nodes.flatMap(({ id, type, prompt: whole = '' }) => {
+        const { isCut = true, prompt = '' } = shown.get(id) ?? {};
+        const isAttachedWhole =
+          type === 'Text' && whole.length <= LONGEST_ATTACHED_TEXT && attachedIds.includes(id);
+        return isCut && !isAttachedWhole ? [[id, prompt] as const] : [];
+      });
+      note(
+        context.nodes.map(({ id }) => id),
+        new Map(beginnings),
+      );
     },
 
     /** Called when the agent has ordered these nodes, so that it expects new results. */

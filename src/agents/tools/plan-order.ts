@@ -1,4 +1,6 @@
+import type { AgentToolCall } from '../../../shared/agent/run.ts';
 import type { TurnConsent } from '../../../shared/agent/turn-consent.ts';
+import { hashText } from '../../../shared/hash-text.ts';
 import { isImportedNode, isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
 import type { Canvas } from '../../document/store.ts';
@@ -34,6 +36,15 @@ export interface OrderOrigin extends Asking {
   /** Calls of one answer have the same. */
   answerId: string;
   consent?: TurnConsent;
+}
+
+export type ToolCall = Omit<AgentToolCall, 'frontendExecuted'>;
+
+/** Adds the ids by which a call and its answer are known. Calls are numbered anew in each run. */
+export function originOf({ toolCallId, step, consent }: ToolCall, asking: Asking): OrderOrigin {
+  const callId = `${asking.runId}-${hashText(toolCallId).toString(36)}`;
+  const answerId = step === undefined ? callId : `${asking.runId} ${step}`;
+  return { ...asking, callId, step, answerId, consent };
 }
 
 /** Reasons by node id. */

@@ -23,6 +23,8 @@ export interface Asking {
 type Reading =
   { operation: CanvasOperation; problem?: undefined } | { operation?: undefined; problem: string };
 
+export type OperationReader = ReturnType<typeof createOperationReader>;
+
 /** Returns a function that finds out what an agent's tool call means on the canvas as it is now. */
 export function createOperationReader(
   canvas: Canvas,

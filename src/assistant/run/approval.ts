@@ -1,7 +1,7 @@
 import type { AgentToolCall } from '../../../shared/agent/run.ts';
 import { isMeant } from '../../../shared/agent/turn-consent.ts';
 import { lookUp } from '../../../shared/fields.ts';
-import type { CallReview } from '../../agents/canvas-tools.ts';
+import type { CallReview } from '../../agents/tools/call-reviews.ts';
 import type { AssistantSettings } from './state.ts';
 
 const ASKING_TOOLS = ['deleteNodes', 'queueNodes'];

@@ -1,8 +1,9 @@
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
 import type { ModelTagEntry } from '../../../shared/model-tags.ts';
-import type { CallOrigin, CallReview, CallTarget } from '../../agents/canvas-tools.ts';
+import type { CallOrigin, CallTarget } from '../../agents/canvas-tools.ts';
 import type { AskedNodes } from '../../agents/tools/asked-nodes.ts';
+import type { CallReview } from '../../agents/tools/call-reviews.ts';
 import type { StreamListener } from '../../backend/stream-listener.ts';
 import type { AssistantStorage } from './stored-list.ts';
 

@@ -1,0 +1,76 @@
+import type { Canvas } from '../../document/store.ts';
+import type { AgentMemory } from './agent-memory.ts';
+import type { AgentOrders } from './agent-orders.ts';
+import { type AskedNodes, findTargets, isSettled, noteAskedNodes } from './asked-nodes.ts';
+import type { createPerformer } from './perform-operation.ts';
+import { originOf, type ToolCall } from './plan-order.ts';
+import type { OperationReader, ToolWish } from './read-operation.ts';
+
+/** What a call would come to now. */
+export interface CallReview {
+  /** Whether it would change or cost anything. Otherwise it is refused, or done already. */
+  hasEffect: boolean;
+  /** Whether all of it was ordered before, and would be the same again. */
+  isRepeated: boolean;
+  /** Whether the run has created all of these nodes itself. */
+  isOwnWork: boolean;
+  /** The nodes that it would delete or generate. */
+  asked: AskedNodes;
+}
+
+const WITHOUT_EFFECT: CallReview = {
+  hasEffect: false,
+  isRepeated: false,
+  isOwnWork: false,
+  asked: {},
+};
+
+/** Looks at calls before they run, for the questions to the person. */
+export function createCallReviews(
+  canvas: Canvas,
+  memory: AgentMemory,
+  orders: AgentOrders,
+  readOperation: OperationReader,
+  workOut: ReturnType<typeof createPerformer>['workOut'],
+) {
+  return {
+    /** Finds out whether a call is worth asking the person about, and what the question is about. */
+    reviewCall(call: ToolCall, runId: string): CallReview {
+      const asking = { runId };
+      const { operation } = readOperation(call, asking);
+      const result = operation && workOut(operation, call, asking);
+      if (!result?.ok) return WITHOUT_EFFECT;
+      const targets = operation ? findTargets(operation, canvas) : [];
+      const record = memory.recordOf(runId);
+      const isOwnWork = targets.every(({ id }) => record.createdIds.has(id));
+      const review = { hasEffect: true, isRepeated: false, isOwnWork };
+      if (operation?.type !== 'queueNodes') return { ...review, asked: noteAskedNodes(targets) };
+      const ids = result.appliedOperations[0]?.nodeIds ?? [];
+      const origin = originOf(call, asking);
+      const plan = orders.planOrder(operation, ids, origin);
+      const isMoot = plan.refusal !== undefined || plan.startedNodeIds.length === 0;
+      if (isMoot || orders.isPlaced(origin)) return WITHOUT_EFFECT;
+      const wanted = plan.wanted.flatMap((id) => canvas.getNode(id) ?? []);
+      return { ...review, isRepeated: plan.isRepeated, asked: noteAskedNodes(wanted) };
+    },
+
+    /**
+     * The nodes that a call would still delete or generate, including inputs that the agent hasn't
+     * named. `isSettled` when nothing is left of what was asked.
+     */
+    findConcernedNodes(call: ToolWish, runId = '', asked?: AskedNodes) {
+      const { operation } = readOperation(call, { runId, asked });
+      const { originals } = memory.recordOf(runId);
+      if (!operation) return { nodes: [], originals, isSettled: false };
+      const targets = findTargets(operation, canvas);
+      const nodes =
+        operation.type === 'queueNodes'
+          ? orders.findNodesToGenerate(
+              operation,
+              targets.map(({ id }) => id),
+            )
+          : targets;
+      return { nodes, originals, isSettled: isSettled(operation) };
+    },
+  };
+}
