@@ -241,6 +241,15 @@ test('a conversation from last week is found and continued by keys alone', async
   await running.application.window.keyboard.type('What did I ask? sandbox:recall');
   await press('Enter');
   await answer().getByText(`You began with: ${first}`).waitFor(PATIENCE);
+
+  // Whoever deletes a conversation goes on with the next one.
+  await atRest();
+  await tabTo('new-agent-history-button', 'Shift+Tab');
+  await press('Enter');
+  await find('new-agent-history-entry').nth(1).waitFor();
+  await press('Tab', 'Tab', 'Enter');
+  await focused('new-agent-history-entry');
+  await press('Escape');
 });
 
 test('somebody dictates while an answer streams, and says it next', async () => {

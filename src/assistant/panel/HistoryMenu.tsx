@@ -73,7 +73,7 @@ function HistoryList({ close }: { close(): void }) {
         <p className={styles.note}>No saved conversations for this project.</p>
       )}
       {entries?.map((entry) => (
-        <div key={conversationOf(entry)} className={styles.entry}>
+        <div key={conversationOf(entry)} className={styles.entry} data-row>
           <MenuItem testId="new-agent-history-entry" onClick={() => open(entry)}>
             <span className={styles.title}>{getSavedConversationTitle(entry)}</span>
             <span className={styles.time}>
@@ -82,6 +82,7 @@ function HistoryList({ close }: { close(): void }) {
           </MenuItem>
           <IconButton
             label="Delete conversation"
+            aria-description={getSavedConversationTitle(entry)}
             className={styles.delete}
             data-beside-entry
             testId="new-agent-history-delete"
