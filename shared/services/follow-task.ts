@@ -10,6 +10,12 @@ import { MAY_HAVE_BEEN_CHARGED } from './charge-warning.ts';
  */
 export const LONGEST_TASK_MS = 24 * 60 * 60_000;
 
+/**
+ * The pause after the first look at a finished task that finds no result. Each further one is longer, so that
+ * the service has one and a half minutes to deliver what was paid.
+ */
+const NEXT_LOOK_MS = 3000;
+
 /** The most that one question counts as waiting time. */
 const LONGEST_QUESTION_MS = 60_000;
 
@@ -78,7 +84,8 @@ export async function followTask<Task extends TaskState>(
       trouble = error;
     }
     const usual = typeof pauseMs === 'number' ? pauseMs : pauseMs(round);
-    const wait = Math.max(usual, Number((trouble as Failure | undefined)?.retryAfterMs) || 0);
+    const asked = Number((trouble as Failure | undefined)?.retryAfterMs) || 0;
+    const wait = Math.max(usual, asked, NEXT_LOOK_MS * looksInVain ** 2);
     // The clock alone would also count the hours in which the computer slept.
     leftMs -= Math.min(Date.now() - askedAt, LONGEST_QUESTION_MS) + wait;
     if (leftMs <= 0) throw describeTimeout(trouble);
