@@ -22,6 +22,7 @@ test.each<[Partial<WorkflowNode>, string]>([
     { selectedVideoFrameSourceNodeId: 'clip', selectedVideoFrameTime: 1 },
     'Freeze frame. Enter to edit',
   ],
+  [{ type: 'Video Trim', parentIds: ['clip'] }, 'Not trimmed yet. Enter to edit'],
   [{ type: 'Link', linkUrl: 'https://example.com/a' }, 'https://example.com/a. Enter to edit'],
   [
     { status: 'error', errorMessage: 'The prompt was refused.', prompt: 'A fox' },

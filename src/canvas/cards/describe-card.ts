@@ -1,5 +1,6 @@
 import { cutText } from '../../../shared/cut-text.ts';
 import type { WorkflowGroup, WorkflowNode } from '../../../shared/workflow-node.ts';
+import { trimKindOf } from '../../document/inputs/trim-source.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
 import { getShownSlot } from '../../document/results/shown-picture.ts';
 import { showsVideoFrame } from '../../document/results/video-moment.ts';
@@ -22,7 +23,7 @@ const described = new WeakMap<WorkflowNode, string>();
 export function describeCard(node: WorkflowNode) {
   let text = described.get(node);
   if (text === undefined) {
-    const state = STATES[node.status] ?? (node.resultUrl ? 'Finished' : '');
+    const state = STATES[node.status] ?? (node.resultUrl ? 'Finished' : describeUncut(node));
     const { index = 0, count = 1 } = getShownSlot(node) ?? {};
     const place = count > 1 ? `Result ${index + 1} of ${count}` : '';
     const reason = node.status === 'error' ? asPart(describeError(node)) : '';
@@ -37,6 +38,10 @@ export function describeCard(node: WorkflowNode) {
   }
   return text;
 }
+
+/** A card for a cut already plays its whole source, so it isn't empty. */
+const describeUncut = (node: WorkflowNode) =>
+  trimKindOf(node) && node.parentIds.length > 0 ? 'Not trimmed yet' : '';
 
 /** Names what the card is made from, or counts it where the names would be many. */
 export function describeInputs({ parentIds }: WorkflowNode, index: NodeIndex) {
