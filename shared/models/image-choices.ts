@@ -129,7 +129,9 @@ export function repairImageSettings(
     transparentBackground: choices.hasTransparency ? settings.transparentBackground : undefined,
     variationCount: choices.hasVariations ? settings.variationCount : 1,
     webSearch: extra.webSearch && settings.webSearch,
-    thinkingLevel: extra.thinkingLevels?.find((level) => level === settings.thinkingLevel),
+    thinkingLevel:
+      extra.thinkingLevels?.find((level) => level === settings.thinkingLevel) ??
+      extra.thinkingLevels?.[0],
     klingReferenceMode: settings.klingReferenceMode,
     klingFaceIntensity: settings.klingFaceIntensity,
     klingSubjectIntensity: settings.klingSubjectIntensity,

@@ -54,6 +54,10 @@ test('what the model knows nothing of is left out of the request', () => {
   const picture = { type: 'Image', ...settings, variationCount: 1 } as const;
   const repair = (model: string) => repairNode({ ...picture, model }, feed([]), all);
   expect(repair('gemini-flash')).toBeUndefined();
+  // The panel shows the first level where none was chosen.
+  expect(
+    repairNode({ ...picture, model: 'gemini-flash', thinkingLevel: undefined }, feed([]), all),
+  ).toMatchObject({ thinkingLevel: 'low' });
   expect(repair('gemini-flash-lite')).toEqual({
     webSearch: undefined,
     choice: { settings: { webSearch: true } },
