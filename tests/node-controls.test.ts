@@ -278,6 +278,23 @@ test('what was made from words alone says so, and offers no file in its place', 
   await card('source-3').getByRole('img', { name: 'Generated' }).waitFor();
 });
 
+test('after a failure the card still shows what it is made from, and how to use it otherwise', async () => {
+  const resultUrl = '/library/images/source-1-1024x768.png';
+  const failed = { status: 'error', errorMessage: 'No credit.', prompt: 'Boats leave' } as const;
+  const made = { ...failed, resultUrl, parentIds: ['source-3', 'source-4'] };
+  await add(
+    makeNode('made-before', 'Image', { y: 3500, ...made }),
+    makeNode('never-made', 'Video', { x: 500, y: 3500, ...failed, parentIds: ['source-3'] }),
+  );
+  await lookAt(0, 3500);
+  await select('made-before');
+  await find('node-input-preview-toggle').click();
+  await card('made-before').getByText('2 image inputs').waitFor();
+  await select('never-made');
+  await find('video-switch-mode').click();
+  await card('never-made').getByText('1 reference').waitFor();
+});
+
 test('while something is made, the panel says what a change counts for', async () => {
   await add(makeNode('running', 'Image', { y: 3000, prompt: 'A fox', status: 'loading' }));
   await lookAt(0, 3000);

@@ -32,7 +32,9 @@ export function GeneratedContent({ id, inputs, results }: GeneratedContentProps)
   if (!hasWorked && (status === 'loading' || status === 'queued')) setHasWorked(true);
 
   const isActive = useCardChrome(id) === 'panel';
-  const canShowInputs = isActive && status === 'success' && hasResult && !given;
+  // After a failure, too: the next press of "Generate" uses them.
+  const isAtRest = status === 'success' || status === 'error';
+  const canShowInputs = isActive && isAtRest && hasResult && !given;
   const [wantsInputs, setWantsInputs] = useState(false);
   if (wantsInputs && !canShowInputs) setWantsInputs(false);
   const showsInputs = !hasResult || (wantsInputs && canShowInputs);
@@ -41,7 +43,7 @@ export function GeneratedContent({ id, inputs, results }: GeneratedContentProps)
     <CardBody id={id}>
       {showsInputs ? inputs : results}
       {hasWorked && <ArrivingResult id={id} />}
-      {status === 'error' && hasResult && <GenerationFailure id={id} isOverPicture />}
+      {status === 'error' && !showsInputs && <GenerationFailure id={id} isOverPicture />}
       {given && <GivenBadge id={id} kind={given} />}
       {canShowInputs && (
         <InputsToggle isOn={showsInputs} onToggle={() => setWantsInputs(!wantsInputs)} />
