@@ -165,6 +165,10 @@ test('whoever connects more than a node can use hears of it', async () => {
 });
 
 test('one model for all pictures is found by its name and chosen by keys', async () => {
+  await page.evaluate(() => {
+    const patch = { imageModel: 'morlavex-nano-banana-2', resolution: '2K' };
+    canvas.edit({ kind: 'patch', id: 'source-1', patch });
+  });
   await select(...sources);
   await page.getByTestId('selection-model-picker').press('ArrowDown');
   await page.keyboard.type('image lite');
@@ -172,6 +176,8 @@ test('one model for all pictures is found by its name and chosen by keys', async
   const [first, ...others] = await Promise.all(sources.map(node));
   expect(first?.imageModel).toBeTruthy();
   expect(others.map((other) => other?.imageModel)).toEqual(others.map(() => first?.imageModel));
+  const told = 'Image Lite doesn’t take the resolution 2K here. It is 1K now.';
+  await page.getByTestId('alert').getByText(told).waitFor();
   const picker = page.getByTestId('selection-model-picker');
   await expect
     .poll(() => picker.getAttribute('aria-label'))

@@ -1,8 +1,10 @@
 import { findRepair } from '../../document/changes/mend-nodes.ts';
 import { getNodeFeed } from '../../document/changes/node-feed.ts';
+import { getNodeOrder } from '../../document/changes/node-order.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
+import { describeReplacements } from '../../models/describe-replacements.ts';
 import {
   buildSelectionModelPatch,
   canChangeModel,
@@ -26,7 +28,7 @@ export function offerSelectionModels(
 
 /**
  * Gives every selected picture, or every selected clip, the same model, with the settings that it takes
- * for the inputs of each.
+ * for the inputs of each. Answers what has changed of them, if anything.
  */
 export function chooseSelectionModel(
   nodeIds: readonly string[],
@@ -34,7 +36,7 @@ export function chooseSelectionModel(
   enabledModels: ReadonlySet<string>,
 ) {
   const offered = offerSelectionModels(nodeIds, enabledModels);
-  if (!offered.some(({ model }) => model === choice.model)) return;
+  if (!offered.some(({ model }) => model === choice.model)) return undefined;
   const index = indexNodes(canvas.getState().nodes);
   const patches = nodeIds.flatMap((id) => {
     const node = index.get(id);
@@ -44,4 +46,22 @@ export function chooseSelectionModel(
     return { id, ...patch, ...findRepair({ ...node, ...patch }, index, enabledModels) };
   });
   canvas.edit({ kind: 'patch-each', patches });
+  return describeChanges(
+    patches.map(({ id }) => id),
+    enabledModels,
+  );
+}
+
+/** What the panels of these nodes say of settings that the model lacks. They aren't open now. */
+function describeChanges(nodeIds: readonly string[], enabledModels: ReadonlySet<string>) {
+  const index = indexNodes(canvas.getState().nodes);
+  const told = nodeIds.flatMap((id) => {
+    const node = index.get(id);
+    const order = node && getNodeOrder(node, index);
+    return order ? describeReplacements(order, node.choice, enabledModels) || [] : [];
+  });
+  const [first, ...others] = new Set(told);
+  return others.length === 0
+    ? first
+    : 'This model doesn’t take some of the chosen settings. Each card’s panel says what it uses instead.';
 }

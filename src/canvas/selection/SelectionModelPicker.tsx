@@ -14,6 +14,7 @@ import {
   type SelectionModel,
 } from '../../models/selection-models.ts';
 import { useProviderStatuses } from '../../providers/provider-status.ts';
+import { showNote } from '../../ui/alerts.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
 import popupStyles from '../../ui/popup.module.css';
 import { chooseSelectionModel, offerSelectionModels } from '../actions/choose-selection-model.ts';
@@ -84,7 +85,8 @@ export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }
           onClose={close}
           onDismiss={() => setOpen(false)}
           onChoose={(choice) => {
-            chooseSelectionModel(nodeIds, choice, enabledModels);
+            const changes = chooseSelectionModel(nodeIds, choice, enabledModels);
+            if (changes) showNote(changes);
             close();
           }}
         />
