@@ -66,7 +66,7 @@ const DRAWING = 'POST /v1/images/generations';
 
 async function generateAll(page: Page) {
   await page.keyboard.press('Control+a');
-  const { x, y } = (await page.getByTestId('canvas-node').first().boundingBox())!;
+  const { x, y } = (await page.getByTestId('canvas-node').last().boundingBox())!;
   // Not the card's own `click`, which fails when the menu opens before the button is released.
   await page.mouse.click(x + 4, y + 40, { button: 'right' });
   await page.getByTestId('context-menu-item-generate').click();
@@ -75,6 +75,8 @@ async function generateAll(page: Page) {
 test('a queue that two tabs see is ordered once', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { page } = served;
+  await page.getByTestId('topbar-zoom').click();
+  await page.getByTestId('topbar-zoom-50').click();
   await placePicture(page, 'A heron');
   await page.keyboard.press('Escape');
   await page.getByTestId('canvas-background').click({ position: { x: 30, y: 100 } });

@@ -29,7 +29,7 @@ async function queueTen() {
   await find('node-prompt-input').fill(PROMPT);
   await find('canvas-background').click({ position: { x: 900, y: 600 } });
   await keyboard.press('Control+A');
-  // Each copy is selected in its original's place.
+  // Each copy is selected instead of its original.
   for (let copies = 1; copies < 10; copies += 1) await keyboard.press('Control+D');
   await keyboard.press('Control+A');
   await find('selection-align-grid').click();
@@ -153,6 +153,8 @@ test('a queue that was killed goes on: what was sent is not sent again, the rest
   // The queue of the test before.
   await expect.poll(() => find('generation-loader').count(), PATIENCE).toBe(0);
   await openNewCanvas(window);
+  await find('topbar-zoom').click();
+  await find('topbar-zoom-50').click();
   await find('canvas-background').dblclick({ position: { x: 400, y: 300 } });
   await find('context-menu-item-image').click();
   await find('node-prompt-input').fill('A boat at night');

@@ -2,16 +2,11 @@ import { messageOf } from '../../../shared/failure.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
 import { nearestAspectLabel } from '../../../shared/models/aspect-ratio.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
-import {
-  isNodeAtWork,
-  type NodePatch,
-  type NodeType,
-  type WorkflowNode,
-} from '../../../shared/workflow-node.ts';
+import { isNodeAtWork, type NodePatch, type NodeType } from '../../../shared/workflow-node.ts';
 import { uploadMedia } from '../../backend/media.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { findWidthAboveOthers } from '../../document/places/free-place.ts';
+import { keepOffOthers } from '../../document/places/free-place.ts';
 import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
 import { getVideoFrameSource } from '../../document/results/video-moment.ts';
 import { canvas } from '../../document/store.ts';
@@ -95,14 +90,6 @@ const shapeOf = (resultAspectRatio: string | undefined): NodePatch => ({
 
 const FILLS = { image: fillWithPicture, video: fillWithClip, audio: fillWithSound };
 
-/** An upright photo makes its card taller, but covers none that stands below, as in many recipes. */
-function narrowAboveOthers(id: string, patch: NodePatch, nodes: readonly WorkflowNode[]) {
-  const node = nodes.find((one) => one.id === id);
-  const others = nodes.filter((one) => one !== node);
-  const customWidth = node && findWidthAboveOthers({ ...node, ...patch }, others);
-  return customWidth && { customWidth };
-}
-
 /** Uploads a file into an empty node. Answers with the trouble, if there was any. */
 export async function fillNode(id: string, file: File): Promise<string | undefined> {
   const kind = KINDS[canvas.getNode(id)?.type ?? 'Image'] ?? 'image';
@@ -111,7 +98,11 @@ export async function fillNode(id: string, file: File): Promise<string | undefin
   try {
     const patch = await FILLS[kind](file, (share) => changePendingMedium(id, { share }));
     await changeProjectOfMedium(id, ({ nodes }) => [
-      { kind: 'patch', id, patch: { ...patch, ...narrowAboveOthers(id, patch, nodes) } },
+      {
+        kind: 'patch',
+        id,
+        patch: (node) => ({ ...patch, ...keepOffOthers(node, patch, nodes) }),
+      },
     ]);
     return undefined;
   } catch (error) {

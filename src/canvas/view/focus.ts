@@ -1,7 +1,7 @@
 import type { Viewport, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodesBounds } from '../../document/places/node-size.ts';
-import { type Box, toCanvas, toScreen } from '../../document/places/points.ts';
+import { type Box, boxesMeet, toCanvas, toScreen } from '../../document/places/points.ts';
 import { fitInView, panViewport } from '../../document/places/viewport.ts';
 import { type Connection, canvas } from '../../document/store.ts';
 import {
@@ -48,8 +48,8 @@ export function revealNodes(nodes: readonly WorkflowNode[]) {
 }
 
 /**
- * Changes the canvas so that these nodes are laid out anew. Where there was no room for them, they are
- * elsewhere, and the view follows.
+ * Changes the canvas so that these nodes are laid out anew. Where there was no room for them, or they gather
+ * out of sight, the view follows.
  */
 export function layOutInSight(ids: readonly string[], change: () => void) {
   const nodesNow = () => ids.flatMap((id) => canvas.getNode(id) ?? []);
@@ -58,7 +58,8 @@ export function layOutInSight(ids: readonly string[], change: () => void) {
   const before = nodesNow();
   change();
   const after = nodesNow();
-  if (before.length === 0 || cornerOf(before) !== cornerOf(after)) revealNodes(after);
+  const isInSight = boxesMeet(boxOnScreen(after, flightTarget()), visibleArea());
+  if (before.length === 0 || !isInSight || cornerOf(before) !== cornerOf(after)) revealNodes(after);
 }
 
 /**

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { makeNode } from '../../../tests/kit/make-node.ts';
-import { findWidthAboveOthers, moveClear, moveToNearestRoom } from './free-place.ts';
+import { keepOffOthers, moveClear, moveToNearestRoom } from './free-place.ts';
 import { getNodeHeight } from './node-size.ts';
 
 const at = (x: number, y: number) => makeNode(`${x} ${y}`, 'Image', { x, y, customWidth: 400 });
@@ -40,11 +40,11 @@ test.each([
   expect(moved.map(({ x, y }) => ({ x, y }))).toEqual([way, { ...way, x: way.x + 10 }]);
 });
 
-test('an upright photo becomes as narrow as the card below it asks', () => {
-  const photo = { ...at(0, 0), resultUrl: '/a', resultAspectRatio: '3/4' };
-  const [width = 0, none] = [[at(300, 448)], [at(500, 448), at(0, 600)]].map((others) =>
-    findWidthAboveOthers(photo, others),
-  );
-  expect([width, none]).toEqual([300, undefined]);
-  expect(findWidthAboveOthers({ ...photo, customWidth: width }, [at(300, 448)])).toBeUndefined();
+test.each([
+  ['as narrow as the card below asks', [at(300, 348)], { customWidth: 225 }],
+  ['as wide as before beside others', [at(500, 348), at(0, 600)], {}],
+  ['as wide as before on what it covers already', [at(0, 200)], {}],
+])('a card that becomes upright is %s', (_, others, change) => {
+  const photo = { resultUrl: '/a', resultAspectRatio: '3/4' };
+  expect(keepOffOthers(at(0, 0), photo, [at(0, 0), ...others])).toEqual(change);
 });

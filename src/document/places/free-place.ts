@@ -1,4 +1,4 @@
-import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { getNodeBox, getRoomBelow } from './node-size.ts';
 import type { Box } from './points.ts';
@@ -98,16 +98,24 @@ export const withRoom = (node: WorkflowNode, nodes: readonly WorkflowNode[], isA
   isAimed ? (moveToNearestRoom([node], nodes)[0] as WorkflowNode) : moveClear(node, nodes);
 
 /**
- * The width at which a card leaves those below it uncovered, after it has become as tall as its picture.
- * Undefined if it covers none.
+ * The width with which a card that gets taller by a change still leaves those below it uncovered. Empty if
+ * it covers no more than before.
  */
-export function findWidthAboveOthers(card: WorkflowNode, others: readonly WorkflowNode[]) {
-  const index = indexNodes(others);
-  const { left, right, top, bottom } = getNodeBox(card, index);
-  const covered = others
+export function keepOffOthers(
+  node: WorkflowNode,
+  change: NodePatch,
+  nodes: readonly WorkflowNode[],
+): Pick<NodePatch, 'customWidth'> {
+  const index = indexNodes(nodes);
+  const before = getNodeBox(node, index);
+  const { left, right, top, bottom } = getNodeBox({ ...node, ...change }, index);
+  const tops = nodes
     .map((other) => getNodeBox(other, index))
-    .filter((box) => box.left < right && box.right > left && box.top > top && box.top < bottom);
-  if (covered.length === 0) return undefined;
-  const room = Math.min(...covered.map((box) => box.top)) - STACK_GAP - top;
-  return Math.max(LEAST_WIDTH, ((right - left) * room) / (bottom - top));
+    .filter((box) => box.left < right && box.right > left)
+    .filter((box) => box.top >= before.bottom && box.top < bottom)
+    .map((box) => box.top);
+  if (tops.length === 0) return {};
+  const room = Math.min(...tops) - STACK_GAP - top;
+  const width = Math.round(((right - left) * room) / (bottom - top));
+  return { customWidth: Math.max(LEAST_WIDTH, width) };
 }
