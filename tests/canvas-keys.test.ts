@@ -125,6 +125,23 @@ test('the focus goes along with what is duplicated, grouped, moved and taken bac
   expect(await view()).toMatchObject({ x: left - 60, y: top });
 });
 
+test('a menu that is opened by keys begins at its first entry, wherever the pointer rests', async () => {
+  const entry = () =>
+    page.evaluate<string>('document.activeElement.closest("[role=menuitem]")?.dataset.testid');
+  await press('Tab', 'Shift+F10');
+  await expect.poll(entry).toBe('context-menu-item-edit');
+  const place = await page.getByTestId('context-menu-item-delete').boundingBox();
+  const [x, y] = [place!.x + 20, place!.y + place!.height / 2];
+  await press('Escape');
+  await page.mouse.move(x, y);
+  await press('Shift+F10');
+  await expect.poll(entry).toBe('context-menu-item-edit');
+  // The menu has appeared under the pointer, which gets its say as soon as it moves.
+  await page.mouse.move(x + 5, y);
+  await expect.poll(entry).toBe('context-menu-item-delete');
+  await press('Escape');
+});
+
 test('Tab goes to a group as a whole before its first card', async () => {
   await press('Tab', 'Tab', 'Control+Shift+ArrowRight', 'Shift+F10', 'Enter', 'Escape');
   const tabTo = async (key: string, ...ids: string[]) => {

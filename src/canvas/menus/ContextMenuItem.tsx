@@ -5,6 +5,7 @@ import type { ScrambleSpeed } from '../../ui/scramble.ts';
 import { ScrambleText } from '../../ui/scramble-text.tsx';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
 import type { describeShortcut } from '../actions/shortcuts.ts';
+import { isLedByKeys } from '../keyboard/card-focus.ts';
 import styles from './menu.module.css';
 
 interface ContextMenuItemProps {
@@ -39,7 +40,9 @@ export function ContextMenuItem(props: ContextMenuItemProps) {
   const { handlers, hint } = useReason(isDisabled ? props.disabledReason : undefined);
 
   const enter = (event: PointerEvent<HTMLElement>) => {
-    if (isDisabled) return;
+    if (isDisabled || event.currentTarget === document.activeElement) return;
+    // A menu that was opened by keys may appear under a resting pointer, which has chosen nothing.
+    if (isLedByKeys() && !event.movementX && !event.movementY) return;
     event.currentTarget.focus({ preventScroll: true });
     // No sound for the entry that appears under a resting pointer.
     if (event.currentTarget.closest('[data-pointer-moved]')) playHoverSound();
@@ -71,6 +74,7 @@ export function ContextMenuItem(props: ContextMenuItemProps) {
       onFocus={() => setActive(true)}
       onBlur={() => setActive(false)}
       onPointerEnter={enter}
+      onPointerMove={isLedByKeys() ? enter : undefined}
       onPointerLeave={isDisabled ? undefined : leave}
       {...handlers}
     >
