@@ -9,7 +9,7 @@ const { MORLAVEX_CARELESS_ROUNDS: ROUNDS, MORLAVEX_RANDOM_SEED: FIRST } = proces
 const count = Number(ROUNDS ?? (FIRST ? 1 : 40));
 const seeds = [
   ...Array.from({ length: count }, (_, place) => Number(FIRST ?? 1) + place),
-  // Each day brings new mistakes.
+  // One that no run has played yet. A failure names it.
   ...(ROUNDS || FIRST ? [] : [Math.floor(Math.random() * 1e9)]),
 ];
 const MOST_TOLD = 3;

@@ -62,7 +62,7 @@ export function readTurn(messages: readonly Message[]): Turn {
 }
 
 /** Whether the call was made for this step. All calls of a turn are numbered. */
-export const isOf = ({ id }: { id: string }, step: string) => id.replace(/#\d+$/, '') === step;
+const isOf = ({ id }: { id: string }, step: string) => id.replace(/#\d+$/, '') === step;
 
 /** Whether what a call was made for is done, by itself or by an earlier one. */
 export const isDone = (answer: Fields | undefined) =>
