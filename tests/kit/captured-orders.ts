@@ -15,6 +15,7 @@ import type {
   ImageAdapterRequest,
   VideoAdapterRequest,
 } from '../../server/services/providers/provider-adapter.ts';
+import { messageOf } from '../../shared/failure.ts';
 import { createMorlavexManagedMediaClient } from '../../shared/managed-media/morlavex-managed-media.ts';
 import type { ClipMeasures } from '../../shared/models/source-settings.ts';
 import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
@@ -169,12 +170,18 @@ export const isServed = (provider: string) =>
 
 /** The order that a service gets for a request of the window. Throws if the service would refuse it. */
 export async function captureOrder(body: Record<string, unknown>) {
+  return (await captureAnswer(body)).order;
+}
+
+/** The same, with the error that the window gets. Without an order, it tells why there is none. */
+export async function captureAnswer(body: Record<string, unknown>) {
   orders = [];
   refusals = [];
   uploads.clear();
-  await ask(body).catch(() => {});
+  const error = await ask(body).then(() => undefined, messageOf);
   if (refusals.length > 0) throw new Error(refusals.join());
-  return orders.join().replace(UPLOAD, (address) => uploads.get(address) ?? address);
+  const order = orders.join().replace(UPLOAD, (address) => uploads.get(address) ?? address);
+  return { order, error };
 }
 
 async function ask(body: Record<string, unknown>) {

@@ -1,0 +1,43 @@
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { preparePage } from './changed-minds/page-side.js';
+import { playRound } from './changed-minds/round.ts';
+import { openWindow, type PlayedWindow } from './changed-minds/window.ts';
+import { openCanvasPage } from './kit/canvas-browser.ts';
+
+/** More with `MORLAVEX_CHANGED_MINDS=300`; one again, or others from it on, with `MORLAVEX_RANDOM_SEED=17`. */
+const { MORLAVEX_CHANGED_MINDS: ROUNDS, MORLAVEX_RANDOM_SEED: FIRST } = process.env;
+const count = Number(ROUNDS ?? (FIRST ? 1 : 5));
+const seeds = Array.from({ length: count }, (_, place) => Number(FIRST ?? 1) + place);
+const MOST_TOLD = 5;
+const TIMEOUT = Math.max(180_000, count * 30_000);
+
+let opened: Awaited<ReturnType<typeof openCanvasPage>>;
+let window: PlayedWindow;
+
+beforeAll(async () => {
+  for (const level of ['log', 'debug', 'warn', 'error'] as const) {
+    vi.spyOn(console, level).mockReturnValue();
+  }
+  opened = await openCanvasPage('canvas=empty', {
+    initScript: `(${preparePage})()`,
+    viewport: { width: 900, height: 650 },
+  });
+  window = await openWindow(opened.page);
+});
+afterAll(() => opened?.close());
+
+test(
+  'however often somebody changes their mind, what goes out is what the window shows',
+  async () => {
+    const stories: string[] = [];
+    for (const seed of seeds) {
+      const { findings, story } = await playRound(seed, window);
+      if (findings.length > 0) stories.push(story.join('\n'));
+    }
+    const told = stories.slice(0, MOST_TOLD).join('\n\n');
+    expect(stories.length, `${stories.length} of ${seeds.length} rounds went wrong:\n${told}`).toBe(
+      0,
+    );
+  },
+  TIMEOUT,
+);

@@ -1,0 +1,370 @@
+// @ts-nocheck This is the page's side: the types here know Node alone.
+
+/**
+ * Prepares the page before its own scripts run. The test is its shell, and `person` sees and presses what is
+ * in the window.
+ */
+export function preparePage() {
+  /** Lets waiting work of the page run. A timer would take several milliseconds. */
+  const pause = () =>
+    new Promise((done) => {
+      const { port1, port2 } = new MessageChannel();
+      port1.onmessage = () => {
+        port1.close();
+        done();
+      };
+      port2.postMessage('');
+    });
+
+  let asked = 0;
+  let isHeld = false;
+  async function invoke(name, payload) {
+    // Whoever waits for the page doesn't wait for media that the test holds back.
+    const isAwaited = !(isHeld && name.endsWith('-generation'));
+    if (isAwaited) asked += 1;
+    try {
+      while (!window.askShell) await pause();
+      return await window.askShell(name, payload);
+    } finally {
+      if (isAwaited) asked -= 1;
+    }
+  }
+  const never = () => () => {};
+  window.morlavex = {
+    settings: {
+      signIn: {},
+      cloudBaseUrl: '',
+      websiteBaseUrl: '',
+      returnScheme: 'morlavex',
+      analytics: {},
+      hasDevelopmentAccount: false,
+    },
+    invoke,
+    reportChangesKept() {},
+    keepOpen() {},
+    onBrowserAuthTokenEvent: never,
+    onMenuAction: never,
+    onClosing: never,
+    onMcpCanvasRequest: never,
+    onLinkImportProgress: never,
+    onUpdaterState: never,
+  };
+
+  const find = (testId, within = document) => within.querySelector(`[data-testid="${testId}"]`);
+  const findAll = (testId, within = document) => [
+    ...within.querySelectorAll(`[data-testid="${testId}"]`),
+  ];
+  const cardOf = (id) =>
+    document.querySelector(`[data-testid="canvas-node"][data-node-id="${id}"]`);
+  const textOf = (element) => element?.textContent.trim() ?? '';
+  const markIn = (element) => element?.querySelector('svg')?.outerHTML ?? '';
+
+  /** Lets the page draw what has changed. */
+  async function draw() {
+    for (let i = 0; i < 3; i += 1) await pause();
+  }
+
+  /** Whether something happens by itself: an order, the one after it, or the last picture of a new clip. */
+  function isBusy() {
+    const { jobs } = account.generationQueue.store.getState();
+    const isOpen = ({ status }) => status === 'queued' || status === 'running';
+    // The others wait for an input, which may never come.
+    const hasInputs = (id) =>
+      canvas.getNode(id)?.parentIds.every((parentId) => {
+        const { type, resultUrl } = canvas.getNode(parentId) ?? {};
+        return (type !== 'Image' && type !== 'Video') || resultUrl;
+      });
+    const isNext = ({ status, held, nodeId, dependencies }) =>
+      status === 'queued' &&
+      !held &&
+      hasInputs(nodeId) &&
+      !jobs.some((job) => dependencies.includes(job.nodeId) && isOpen(job));
+    const isWorking = ({ status }) => status === 'running' && !isHeld;
+    const lacksStill = ({ type, resultUrl, lastFrame }) =>
+      type === 'Video' && resultUrl && !lastFrame;
+    return (
+      asked > 0 ||
+      jobs.some((job) => isWorking(job) || isNext(job)) ||
+      canvas.getState().nodes.some(lacksStill)
+    );
+  }
+
+  /** Waits until the page does nothing more by itself, or only waits for the person. */
+  async function rest() {
+    const end = performance.now() + 5000;
+    for (let quiet = 0; quiet < 2 && performance.now() < end; quiet += 1) {
+      await new Promise(requestAnimationFrame);
+      await draw();
+      if (isBusy()) quiet = -1;
+    }
+  }
+
+  async function press(testId, within) {
+    const element = find(testId, within);
+    if (!element) throw new Error(`There is no ${testId}`);
+    if (element.disabled) throw new Error(`${testId} is disabled`);
+    element.focus({ preventScroll: true });
+    element.click();
+    await draw();
+  }
+
+  const readModel = (button) =>
+    button && { name: textOf(button), label: button.ariaLabel, mark: markIn(button) };
+
+  const readControl = (control) => ({
+    testId: control.dataset.testid,
+    text: textOf(control),
+    title: control.title,
+    isOn: control.getAttribute('aria-pressed') === 'true',
+    isLocked: control.tagName === 'SPAN',
+  });
+
+  /** Shows the inputs of a card. Those of a card with results are behind a button. */
+  async function withInputs(card, work) {
+    const toggle = async () => {
+      find('node-input-preview-toggle', card)?.click();
+      await draw();
+    };
+    await toggle();
+    const done = await work(card);
+    await toggle();
+    return done;
+  }
+
+  const readInputs = (card) => ({
+    sounds: Number(
+      [...card.querySelectorAll('span')]
+        .map((one) => /(?:^|· )(\d+) sounds?$/.exec(textOf(one))?.[1])
+        .find(Boolean) ?? 0,
+    ),
+    inputs: [...card.querySelectorAll('div[data-input-id]')].map((input) => ({
+      id: input.dataset.inputId,
+      label: textOf(input),
+      picture: input.querySelector('img')?.src,
+    })),
+    switches: [...card.querySelectorAll('[data-testid^="video-switch-"]')].map((button) => ({
+      testId: button.dataset.testid,
+      text: textOf(button),
+    })),
+  });
+
+  async function look() {
+    const panel = find('node-controls');
+    const picker = find('selection-model-picker');
+    const alerts = findAll('alert').map(textOf);
+    if (!panel) return { alerts, selection: readModel(picker) };
+    const card = panel.closest('[data-testid="canvas-node"]');
+    const field = find('node-prompt-input', panel);
+    const controls = [...panel.querySelectorAll('[data-testid^="node-"]')].filter(
+      (one) => (one.tagName === 'BUTTON' || one.tagName === 'SPAN') && !one.closest('[popover]'),
+    );
+    const sent = panel.querySelectorAll('ul[aria-label="Sent with the prompt"] > li');
+    return {
+      alerts,
+      panel: {
+        id: card.dataset.nodeId,
+        words: field?.value,
+        isWriting: !field?.readOnly,
+        texts: findAll('prompt-connected-text-whole', panel).map(textOf),
+        chips: [...sent]
+          .filter((one) => !find('prompt-connected-text', one))
+          .map((one) => textOf(one)),
+        model: readModel(find('node-model-picker', panel)),
+        controls: controls.map(readControl),
+        notice: findAll('node-model-notice', panel).map(textOf).join(' '),
+        error: textOf(find('node-error-report', panel)),
+        ...(await withInputs(card, readInputs)),
+      },
+    };
+  }
+
+  /** Opens the menu of a button, and lists its options. */
+  async function open(testId) {
+    await press(testId);
+    const options = find(`${testId}-menu`).querySelectorAll(
+      '[role="menuitemradio"], [role="option"], [aria-haspopup]',
+    );
+    return [...options].map((option) => ({
+      testId: option.dataset.testid,
+      text: textOf(option),
+      mark: markIn(option),
+    }));
+  }
+
+  async function openSelectionModels() {
+    await press('selection-model-picker');
+    return [...document.querySelectorAll('[data-testid^="selection-model-option-"]')].map(
+      (option) => ({ testId: option.dataset.testid, text: option.title, mark: markIn(option) }),
+    );
+  }
+
+  async function closeMenus() {
+    const open = [...document.querySelectorAll(':popover-open')];
+    for (const menu of open.reverse()) menu.hidePopover();
+    await draw();
+  }
+
+  async function write(text) {
+    const field = find('node-prompt-input');
+    field.focus({ preventScroll: true });
+    const { set } = Object.getOwnPropertyDescriptor(HTMLTextAreaElement.prototype, 'value');
+    set.call(field, text);
+    field.dispatchEvent(new InputEvent('input', { bubbles: true }));
+    field.blur();
+    await draw();
+  }
+
+  async function select(ids) {
+    canvas.select(ids);
+    await draw();
+  }
+
+  async function run(action, context = {}) {
+    const { isAvailable, run } = canvasActions[action];
+    const given = { nodeIds: canvas.getState().selectedNodeIds, ...context };
+    if (isAvailable?.(given) === false) return false;
+    run(given);
+    await draw();
+    return true;
+  }
+
+  /** The card, once it is drawn. Of many new ones, some come a few frames later. */
+  async function drawnCard(id) {
+    const isDrawn = () => cardOf(id)?.querySelector('[data-testid="canvas-node-card"]');
+    for (let frame = 0; frame < 100 && !isDrawn(); frame += 1) {
+      await new Promise(requestAnimationFrame);
+    }
+    return cardOf(id);
+  }
+
+  /** Draws a line from one card to another. */
+  async function connect(from, to) {
+    const middleOf = (element) => {
+      const { x, y, width, height } = element.getBoundingClientRect();
+      return { clientX: x + width / 2, clientY: y + height / 2 };
+    };
+    const send = (type, element, fields) =>
+      element.dispatchEvent(
+        new PointerEvent(type, { bubbles: true, pointerId: 7, buttons: 1, ...fields }),
+      );
+    const connector = find('node-connector-right', await drawnCard(from));
+    const end = middleOf(find('canvas-node-card', await drawnCard(to)));
+    send('pointerdown', connector, middleOf(connector));
+    send('pointermove', document.body, end);
+    send('pointerup', document.body, { ...end, buttons: 0 });
+    await draw();
+  }
+
+  async function disconnect(parentId, childId) {
+    canvas.selectConnection({ parentId, childId });
+    await run('deleteSelection', { nodeIds: [] });
+  }
+
+  const pressOnCard = async (id, testId) =>
+    withInputs(await drawnCard(id), (card) => press(testId, card));
+
+  const pressOnResult = async (id, testId) => press(testId, await drawnCard(id));
+  const hasOnCard = async (id, testId) => find(testId, await drawnCard(id)) !== null;
+
+  const runQueue = () => {
+    const { jobs } = account.generationQueue.store.getState();
+    const held = jobs.filter((job) => job.status === 'queued' && job.held);
+    account.generateNodes(held.map(({ nodeId }) => nodeId));
+  };
+
+  const writeText = async (id, prompt) => {
+    canvas.edit({ kind: 'patch', id, patch: { prompt } });
+    await draw();
+  };
+
+  const moveInput = async (id, inputId, key) =>
+    withInputs(await drawnCard(id), async (card) => {
+      const name = card.querySelector(`button[data-input-id="${inputId}"]`);
+      name.focus({ preventScroll: true });
+      name.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
+      await draw();
+    });
+
+  /** Opens a project as it was saved. */
+  async function openProject({ workflowId, ...saved }) {
+    const document = { ...account.readDocument(saved), viewport: { x: 480, y: 60, zoom: 0.35 } };
+    canvas.open(document, { workflowId, revision: 1 });
+    canvas.settle();
+    account.resumeGenerations();
+    await rest();
+  }
+
+  const saveProject = () => {
+    const { callouts, ...saved } = canvas.getDocument();
+    return { ...saved, ...callouts, workflowId: canvas.getState().workflowId };
+  };
+
+  const putKeys = (ids) =>
+    account.putProviders(
+      Object.fromEntries(ids.map((id) => [id, { status: 'valid', keyValues: {} }])),
+    );
+
+  const switchOn = (ids) => account.writeEnabledModelIds(new Set(ids));
+
+  const nodesOf = (type) =>
+    canvas
+      .getState()
+      .nodes.filter((node) => node.type === type)
+      .map(({ id, parentIds, status, resultUrl, lastFrame }) => ({
+        id,
+        parentIds,
+        status,
+        resultUrl,
+        lastFrame,
+      }));
+
+  async function callTool(toolName, input) {
+    const { assistantTools } = await loadAgents();
+    const { workflowId = '', openings } = canvas.getState();
+    const origin = { runId: crypto.randomUUID(), target: { workflowId, openings } };
+    const call = { toolCallId: crypto.randomUUID(), toolName, input };
+    const answer = await assistantTools.executeToolCall(call, origin);
+    await draw();
+    return answer;
+  }
+
+  window.person = {
+    draw,
+    rest,
+    press,
+    look,
+    open,
+    closeMenus,
+    openSelectionModels,
+    write,
+    select,
+    run,
+    connect,
+    disconnect,
+    pressOnCard,
+    moveInput,
+    hasOnCard,
+    pressOnResult,
+    runQueue,
+    writeText,
+    openProject,
+    saveProject,
+    putKeys,
+    switchOn,
+    nodesOf,
+    callTool,
+    forget: () => account.resetSessionModelMemory(),
+    selected: () => canvas.getState().selectedNodeIds,
+    countSteps: () => canvas.getState().history.past.length,
+    hold(isNowHeld) {
+      isHeld = isNowHeld;
+    },
+    async signIn() {
+      window.account = await loadAccount();
+      account.session.store.setState({
+        session: { managedProvider: { status: 'ready' } },
+        isConfirmed: true,
+      });
+    },
+  };
+}

@@ -1,0 +1,52 @@
+import { ALL_MODEL_IDS } from '../../shared/providers.ts';
+import { createRandom } from '../kit/random.ts';
+import { checkOrders, look, type Round } from './checks.ts';
+import { deeds } from './deeds.ts';
+import { makeSources } from './media.ts';
+import { OWN_PROVIDERS, type PlayedWindow } from './window.ts';
+
+/** Lets somebody change their mind on a canvas of their own. */
+export async function playRound(seed: number, window: PlayedWindow, length = 25): Promise<Round> {
+  const random = createRandom(seed);
+  const { nodes, sound, descriptions } = await makeSources();
+  window.takeSent();
+  window.setCredit(true);
+  const round: Round = {
+    seed,
+    random,
+    window,
+    knowledge: { marks: window.marks, clips: new Map(), sound, descriptions },
+    story: [],
+    findings: [],
+    given: nodes.map(({ id }) => id),
+    made: [],
+    cards: [],
+    keys: new Set(OWN_PROVIDERS.filter(() => random.chance(0.8))),
+    off: new Set(),
+    seen: { alerts: [] },
+    wishes: new Map(),
+    panels: new Map(),
+    asked: new Map(),
+    moments: new Map(),
+    surroundings: 0,
+  };
+  await window.call('forget');
+  await window.call('switchOn', ALL_MODEL_IDS);
+  await window.call('putKeys', [...round.keys]);
+  await window.call('openProject', { nodes, workflowId: `film-${seed}` });
+  round.story.push(`Seed ${seed}, with keys for ${[...round.keys].join(', ')}`);
+
+  const names = Object.entries(deeds).flatMap(([name, { weight = 1 }]) => Array(weight).fill(name));
+  for (let done = 0, tries = 0; done < length && tries < 100; tries += 1) {
+    const name = round.cards.length === 0 ? 'add a card' : random.pick(names);
+    const told = await deeds[name]!.act(round);
+    if (told === undefined) continue;
+    done += 1;
+    round.story.push(`${done}. ${told}`);
+    await checkOrders(round);
+    await look(round);
+  }
+  await window.deliver();
+  await checkOrders(round);
+  return round;
+}

@@ -1,0 +1,59 @@
+/** What is in the window, as the page's side reads it. */
+export interface Seen {
+  alerts: string[];
+  /** The panel of the only selected card. */
+  panel?: SeenPanel;
+  /** The common model of several selected cards. */
+  selection?: SeenModel;
+}
+
+export interface SeenModel {
+  name: string;
+  label: string;
+  /** The drawing beside the name, which tells who is paid. */
+  mark: string;
+}
+
+export interface SeenControl {
+  testId: string;
+  text: string;
+  title: string;
+  isOn: boolean;
+  isLocked: boolean;
+}
+
+export interface SeenPanel {
+  id: string;
+  words: string;
+  isWriting: boolean;
+  /** The connected texts, and the names of the references that are sent along. */
+  texts: string[];
+  chips: string[];
+  model: SeenModel;
+  controls: SeenControl[];
+  notice: string;
+  error: string;
+  sounds: number;
+  inputs: { id: string; label: string; picture?: string }[];
+  switches: { testId: string; text: string }[];
+}
+
+export interface SeenOption {
+  testId: string;
+  text: string;
+  mark: string;
+}
+
+const MENUS = ['node-aspect-ratio', 'node-resolution', 'node-duration', 'node-variations'];
+
+export const isMenu = ({ testId }: SeenControl) => MENUS.includes(testId);
+export const isToggle = ({ testId }: SeenControl) => testId.endsWith('-toggle');
+
+/** What a control says. */
+export const readValue = ({ testId, text, title, isOn }: SeenControl) => {
+  if (testId === 'node-thinking-toggle') return title;
+  return testId.endsWith('-toggle') ? `${isOn ? 'on' : 'off'}` : text;
+};
+
+export const findControl = ({ controls }: SeenPanel, name: string) =>
+  controls.find(({ testId }) => testId === `node-${name}`);
