@@ -126,10 +126,13 @@ export async function playRound(seed: number, { isCareful = false } = {}): Promi
     return takeOrder(jobId, nodeId);
   };
 
+  /** Whether the person has ordered it, or started what the assistant had only put into the queue. */
   const isByHand = (jobId: string) => {
     const { jobs, runs } = queue.store.getState();
-    const job = jobs.find((one) => one.jobId === jobId);
-    return runs.find(({ runId }) => runId === job?.runId)?.origin === 'user';
+    const { nodeId, runId, releasedBy } = jobs.find((one) => one.jobId === jobId) ?? {};
+    const wasPressed = log.some((one) => one.type === 'hand' && one.nodeId === nodeId);
+    const isOwn = runs.find((run) => run.runId === runId)?.origin === 'user';
+    return isOwn || (releasedBy !== undefined && wasPressed);
   };
   const person = createPerson(random, { isCareful, log, window });
   /** Delivers some of what was ordered. */
