@@ -363,7 +363,7 @@ const videoCases: Case<FalVideoInputs>[] = [
   ],
   [
     'fal-kling-3-motion-control',
-    { ...first, sourceVideo: 'clip', sourceSeconds: 12 },
+    { ...first, sourceVideo: 'clip', sourceSeconds: 10.4 },
     'fal-ai/kling-video/v3/standard/motion-control',
     {
       image_url: 'first',
