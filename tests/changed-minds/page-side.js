@@ -228,9 +228,14 @@ export function preparePage() {
     return true;
   }
 
-  /** The card, once it is drawn. Of many new ones, some come a few frames later. */
+  /** The card, once it is drawn. Those that are out of sight are not. */
   async function drawnCard(id) {
     const isDrawn = () => cardOf(id)?.querySelector('[data-testid="canvas-node-card"]');
+    if (!isDrawn()) {
+      const { x, y } = canvas.getNode(id);
+      const viewport = { x: 400 - x * 0.35, y: 200 - y * 0.35, zoom: 0.35 };
+      canvas.edit({ kind: 'viewport', viewport });
+    }
     for (let frame = 0; frame < 100 && !isDrawn(); frame += 1) {
       await new Promise(requestAnimationFrame);
     }
