@@ -121,7 +121,7 @@ async function checkWishes(round: Round, panel: SeenPanel) {
   }
   for (const [testId, wish] of settings) {
     // Whoever leaves the shape to the model gets one from a model that asks for it.
-    if (wish === 'Auto') continue;
+    if (wish === 'Auto' || wish === 'Adaptive') continue;
     const control = panel.controls.find((one) => one.testId === testId);
     if (!control || control.isLocked || isSame(readValue(control), wish)) continue;
     const told = `${testId} shows ${readValue(control)}, ${wish} was chosen`;
@@ -215,6 +215,7 @@ async function compareOrders(
     const asShown = { ...shown, ...Object.fromEntries(given.map((name) => [name, request[name]])) };
     const expected = await window.capture(asShown);
     if (told === expected.told && (told || refusal === expected.refusal)) continue;
+    if (!told && refusal?.includes('FFmpeg is not installed')) continue;
     complain(
       round,
       'another order',

@@ -263,9 +263,19 @@ const generate: Deed = {
   async act(round) {
     const { window, seen } = round;
     if (!seen.panel || !findControl(seen.panel, 'generate-button')) return undefined;
-    await expectOrder(round, seen.panel.id);
+    const { id } = seen.panel;
+    await expectOrder(round, id);
     await window.press('node-generate-button');
     await window.call('rest');
+    const now = await window.look();
+    const status = (await listCards(round)).find((card) => card.id === id)?.status;
+    const isAnswered =
+      window.hasSent(id) ||
+      status === 'loading' ||
+      status === 'queued' ||
+      status === 'error' ||
+      now.alerts.length > 0;
+    if (!isAnswered) complain(round, 'Generate did nothing, unsaid', `${nameOf(round, id)}`);
     return 'presses Generate';
   },
 };

@@ -1,6 +1,7 @@
+import { messageOf } from '../../shared/failure.ts';
 import { ALL_MODEL_IDS } from '../../shared/providers.ts';
 import { createRandom } from '../kit/random.ts';
-import { checkOrders, look, type Round } from './checks.ts';
+import { checkOrders, complain, look, type Round } from './checks.ts';
 import { deeds } from './deeds.ts';
 import { makeSources } from './media.ts';
 import { OWN_PROVIDERS, type PlayedWindow } from './window.ts';
@@ -11,6 +12,8 @@ export async function playRound(seed: number, window: PlayedWindow, length = 25)
   const { nodes, sound, descriptions } = await makeSources();
   window.takeSent();
   window.setCredit(true);
+  const hasFFmpeg = random.chance(0.7);
+  window.setFFmpeg(hasFFmpeg);
   const round: Round = {
     seed,
     random,
@@ -34,13 +37,22 @@ export async function playRound(seed: number, window: PlayedWindow, length = 25)
   await window.call('switchOn', ALL_MODEL_IDS);
   await window.call('putKeys', [...round.keys]);
   await window.call('openProject', { nodes, workflowId: `film-${seed}` });
-  round.story.push(`Seed ${seed}, with keys for ${[...round.keys].join(', ')}`);
+  round.story.push(
+    `Seed ${seed}, with keys for ${[...round.keys].join(', ')}${hasFFmpeg ? '' : ', without FFmpeg'}`,
+  );
 
   const names = Object.entries(deeds).flatMap(([name, { weight = 1 }]) => Array(weight).fill(name));
   for (let done = 0, tries = 0; done < length && tries < 100; tries += 1) {
     const name = round.cards.length === 0 ? 'add a card' : random.pick(names);
-    const told = await deeds[name]!.act(round);
-    if (told === undefined) continue;
+    const selected = await window.call<string[]>('selected');
+    const told = await deeds[name]!.act(round).catch((error) => {
+      complain(round, 'stuck', `${name}: ${messageOf(error)}`);
+    });
+    if (round.findings.length > 0) break;
+    if (told === undefined) {
+      await window.call('select', selected);
+      continue;
+    }
     done += 1;
     round.story.push(`${done}. ${told}`);
     await checkOrders(round);

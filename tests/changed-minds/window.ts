@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { findImageModel, findVideoModel, PROVIDERS } from '../../shared/providers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { captureAnswer, isServed } from '../kit/captured-orders.ts';
+import { captureAnswer, installFFmpeg, isServed } from '../kit/captured-orders.ts';
 import { drawPicture, filmClip } from './media.ts';
 import type { Seen, SeenOption } from './seen.ts';
 
@@ -25,6 +25,7 @@ export const OWN_PROVIDERS = PROVIDERS.map(({ id }) => id).filter(
 export async function openWindow(page: Page) {
   let sent: SentOrder[] = [];
   let hasNoCredit = false;
+  let hasFFmpeg = true;
   let held: (() => void)[] | undefined;
   let clipboard: Fields = {};
   let lastAnswer: Promise<unknown> = Promise.resolve();
@@ -36,8 +37,11 @@ export async function openWindow(page: Page) {
     return answer;
   }
 
-  const capture = (request: Fields) =>
-    inTurn(() => captureAnswer(request)).then(
+  const capture = (request: Fields, isMeasured = true) =>
+    inTurn(() => {
+      installFFmpeg(isMeasured);
+      return captureAnswer(request);
+    }).then(
       ({ order: told, error }): SentOrder => ({
         request,
         told,
@@ -53,7 +57,7 @@ export async function openWindow(page: Page) {
     );
 
   async function order(request: Fields) {
-    const order = await capture(request);
+    const order = await capture(request, hasFFmpeg);
     sent.push(order);
     if (held) await new Promise<void>((deliver) => held?.push(deliver));
     if (order.refusal) throw new Error(order.refusal);
@@ -109,15 +113,20 @@ export async function openWindow(page: Page) {
   return {
     marks: await learnMarks(call),
     call,
-    capture,
+    /** What a service gets for a request when everything is installed. */
+    capture: (request: Fields) => capture(request),
     /** The orders since the last question. */
     takeSent() {
       const orders = sent;
       sent = [];
       return orders;
     },
+    hasSent: (nodeId: string) => sent.some(({ request }) => request.nodeId === nodeId),
     setCredit(hasCredit: boolean) {
       hasNoCredit = !hasCredit;
+    },
+    setFFmpeg(isInstalled: boolean) {
+      hasFFmpeg = isInstalled;
     },
     /** Holds back what is ordered from now on. */
     async hold() {

@@ -53,11 +53,18 @@ vi.mock('../../server/services/providers/reference-video.ts', () => ({
   shortenReferenceVideo: async (dataUrl: string) => dataUrl,
 }));
 
+const NO_FFMPEG = '/not/installed/ffmpeg';
+
+/** Lets the next orders come from a computer with FFmpeg, or from one without. */
+export const installFFmpeg = (isInstalled: boolean) =>
+  vi.stubEnv('FFMPEG_PATH', isInstalled ? undefined : NO_FFMPEG);
+
 /** Creates a fake video that contains its size and length as text. */
 export const makeFilm = ({ width, height, seconds }: ClipMeasures) =>
   `data:video/mp4;base64,${btoa(`\0\0\0 ftypisom${width}x${height}x${seconds}`)}`;
 vi.mock('../../server/services/library/measure-clip.ts', () => ({
-  async measureClip(dataUrl: string): Promise<ClipMeasures> {
+  async measureClip(dataUrl: string): Promise<ClipMeasures | undefined> {
+    if (process.env.FFMPEG_PATH === NO_FFMPEG) return undefined;
     const [, ...measures] = /(\d+)x(\d+)x([\d.]+)$/.exec(atob(dataUrl.split(',')[1]!)) ?? [];
     const [width = 64, height = 48, seconds = 0.4] = measures.map(Number);
     return { width, height, seconds };

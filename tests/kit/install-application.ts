@@ -30,8 +30,11 @@ export async function installApplication(profile: Profile, buildEnvironment: Nod
 
   // The packer calls npm, which writes a log into its cache folder.
   const home = { HOME: folder, npm_config_cache: join(folder, '.npm') };
+  // In tests the packer would link the packages' files, which only their owner may do.
+  const copies = { VITEST: undefined };
   for (const [name, value] of Object.entries({
     ...home,
+    ...copies,
     ...cloud.settings,
     ...buildEnvironment,
   })) {
