@@ -290,6 +290,8 @@ test('after a failure the card still shows what it is made from, and how to use 
   await select('made-before');
   await find('node-input-preview-toggle').click();
   await card('made-before').getByText('2 image inputs').waitFor();
+  await patch('made-before', { status: 'queued' });
+  await find('node-input-preview-toggle').and(page.getByTitle('Show generated media')).waitFor();
   await select('never-made');
   await find('video-switch-mode').click();
   await card('never-made').getByText('1 reference').waitFor();

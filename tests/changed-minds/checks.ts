@@ -60,6 +60,8 @@ export interface Round {
   asked: Map<string, Asked>;
   /** What was seen, by the number of steps that undo can take back. */
   moments: Map<number, Moment>;
+  /** The number of steps that undo can take back now. */
+  steps: number;
   /** Changes with everything that undo doesn't take back. */
   surroundings: number;
 }
@@ -90,11 +92,12 @@ export async function look(round: Round) {
   round.cards = round.made.filter((id) => there.includes(id));
   round.seen = await window.look();
   story.push(`   ${describeSeen(round.seen, knowledge)}`);
+  round.steps = await window.call<number>('countSteps');
   const { panel } = round.seen;
   if (!panel) return;
   panels.set(panel.id, panel);
   await checkWishes(round, panel);
-  moments.set(await window.call<number>('countSteps'), {
+  moments.set(round.steps, {
     id: panel.id,
     shown: describeOrder(panel, knowledge),
     wishes: copyWishes(round.wishes),
@@ -108,7 +111,7 @@ async function checkWishes(round: Round, panel: SeenPanel) {
   const model = recognizeModel(panel.model, knowledge);
   const { notice } = panel;
   // What was ordered there stays as it was, and the person was told before.
-  if (notice.startsWith('Waits in the queue')) return;
+  if (/^(Waits in the queue|What you change now)/.test(notice)) return;
   if (wished && model !== wished) {
     const told = `${wished.name} (${wished.provider}) was chosen`;
     if (!notice.includes(wished.name)) complain(round, 'another model, unsaid', told);
@@ -190,7 +193,10 @@ async function compareOrders(
   const shown = readShownOrder(asked.panel, knowledge);
   const wanted = Number(shown.variations ?? 1);
   const ordered = orders.reduce((sum, { request }) => sum + Number(request.variations ?? 1), 0);
-  if (ordered !== wanted) complain(round, 'another number', `${ordered} in place of ${wanted}`);
+  const { alerts } = asked.isOpen ? { alerts: [] } : await window.look();
+  const isTold = alerts.some((alert) => alert.includes('number of variations'));
+  if (ordered !== wanted && !isTold)
+    complain(round, 'another number', `${ordered} in place of ${wanted}`);
   for (const order of orders) {
     const { request, told, refusal } = order;
     story.push(

@@ -31,6 +31,7 @@ export async function playRound(seed: number, window: PlayedWindow, length = 25)
     panels: new Map(),
     asked: new Map(),
     moments: new Map(),
+    steps: 0,
     surroundings: 0,
   };
   await window.call('forget');
@@ -52,6 +53,10 @@ export async function playRound(seed: number, window: PlayedWindow, length = 25)
     if (told === undefined) {
       await window.call('select', selected);
       continue;
+    }
+    // A new change takes the place of those that were taken back.
+    if (name !== 'undo' && name !== 'redo') {
+      for (const step of round.moments.keys()) if (step > round.steps) round.moments.delete(step);
     }
     done += 1;
     round.story.push(`${done}. ${told}`);

@@ -32,9 +32,8 @@ export function GeneratedContent({ id, inputs, results }: GeneratedContentProps)
   if (!hasWorked && (status === 'loading' || status === 'queued')) setHasWorked(true);
 
   const isActive = useCardChrome(id) === 'panel';
-  // After a failure, too: the next press of "Generate" uses them.
-  const isAtRest = status === 'success' || status === 'error';
-  const canShowInputs = isActive && isAtRest && hasResult && !given;
+  // After a failure and in the queue, too: the next press of "Generate" uses them.
+  const canShowInputs = isActive && status !== 'loading' && hasResult && !given;
   const [wantsInputs, setWantsInputs] = useState(false);
   if (wantsInputs && !canShowInputs) setWantsInputs(false);
   const showsInputs = !hasResult || (wantsInputs && canShowInputs);
