@@ -1,3 +1,4 @@
+import { labelOfResolution } from '../../shared/catalog/resolution-labels.ts';
 import type { Random } from '../kit/random.ts';
 import {
   findControl,
@@ -127,6 +128,8 @@ async function checkWishes(round: Round, panel: SeenPanel) {
     if (wish === 'Auto' || wish === 'Adaptive') continue;
     const control = panel.controls.find((one) => one.testId === testId);
     if (!control || control.isLocked || isSame(readValue(control), wish)) continue;
+    // The same size, which this model calls by another name.
+    if (model && labelOfResolution(model.id, wish) === readValue(control)) continue;
     const told = `${testId} shows ${readValue(control)}, ${wish} was chosen`;
     if (!isMenu(control)) {
       complain(round, 'a choice stays away', told);
@@ -193,10 +196,7 @@ async function compareOrders(
   const shown = readShownOrder(asked.panel, knowledge);
   const wanted = Number(shown.variations ?? 1);
   const ordered = orders.reduce((sum, { request }) => sum + Number(request.variations ?? 1), 0);
-  const { alerts } = asked.isOpen ? { alerts: [] } : await window.look();
-  const isTold = alerts.some((alert) => alert.includes('number of variations'));
-  if (ordered !== wanted && !isTold)
-    complain(round, 'another number', `${ordered} in place of ${wanted}`);
+  if (ordered !== wanted) complain(round, 'another number', `${ordered} in place of ${wanted}`);
   for (const order of orders) {
     const { request, told, refusal } = order;
     story.push(

@@ -97,7 +97,9 @@ const chooseOption: Deed = {
     const option = random.pick(await window.open(testId));
     await window.press(option.testId);
     await window.closeMenus();
-    wishesFor(round, seen.panel.id).settings.set(testId, option.text);
+    // Some models call their sizes by other names.
+    const [wish] = /\dK$/.exec(option.testId) ?? [option.text];
+    wishesFor(round, seen.panel.id).settings.set(testId, wish);
     return `chooses ${option.text} for ${testId}`;
   },
 };
@@ -332,7 +334,9 @@ const chooseSelectionModel: Deed = {
     const type = model && 'durations' in model ? 'Video' : 'Image';
     for (const { id: card, status } of await window.nodesOf(type)) {
       const isAtRest = status !== 'loading' && status !== 'queued';
-      if (cards.includes(card) && isAtRest) wishesFor(round, card).model = model;
+      if (!cards.includes(card) || !isAtRest) continue;
+      wishesFor(round, card).model = model;
+      round.panels.delete(card);
     }
     return `chooses ${id} for all`;
   },
@@ -401,6 +405,7 @@ const writeNote: Deed = {
   async act(round) {
     const words = round.random.pick(['It rains.', 'It snows.', '']);
     await round.window.call('writeText', 'note', words);
+    round.panels.clear();
     return `writes “${words}” into the note`;
   },
 };
@@ -424,7 +429,7 @@ const askAssistant: Deed = {
     );
     const told = `lets the assistant change ${nameOf(round, id)}: ${JSON.stringify(patch)}${ok ? '' : ` (${error})`}`;
     if (ok) {
-      round.wishes.delete(id);
+      wishesFor(round, id).settings.clear();
       round.panels.delete(id);
     }
     if (!ok || random.chance(0.5)) return told;
