@@ -20,6 +20,7 @@ import { canvas } from '../document/store.ts';
 import { toImageSizeParameter } from '../generation/image-request.ts';
 import { getActiveModelIds } from '../models/active-models.ts';
 import { writeEnabledModelIds } from '../models/enabled-models.ts';
+import { resetSessionModelMemory } from '../models/model-memory.ts';
 import { useProviderStatuses } from '../providers/provider-status.ts';
 import { generateNode, queueNode } from '../queue/index.ts';
 import { generateSelection } from './actions/generate-selection.ts';
@@ -87,12 +88,19 @@ vi.mock('../backend/browser/managed-generations.ts', () => ({
 vi.mock('../generation/video-stills.ts', () => ({
   createVideoStills: () => ({ watch() {}, extractLastVideoFrame: async () => MEDIA.Image }),
 }));
+/** There is no view to move. */
+vi.mock('./view/focus.ts', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  revealNodes() {},
+}));
 vi.mock('../workflow/index.ts', () => ({
   ensureWorkflowSaved: async () => 'project',
   project: { save: async () => {} },
 }));
 
 const { assistantTools } = await import('../agents/index.ts');
+const { NODE_LIBRARY_ENTRIES } = await import('../workspace/node-library/entries.ts');
+const { placeRecipe } = await import('../workspace/node-library/place-recipe.ts');
 
 beforeAll(() => {
   for (const level of ['error', 'warn', 'log', 'debug'] as const) {
@@ -310,4 +318,35 @@ test.each(WAYS_ANYWHERE)(
     expect(sent).toBeGreaterThan(0);
   },
   300_000,
+);
+
+const recipes = NODE_LIBRARY_ENTRIES.filter(({ nodes }) => {
+  const result = nodes.at(-1);
+  return result?.parentIndexes && !result.type.endsWith('Trim');
+});
+
+test.each(recipes.map((entry) => [entry.id, entry] as const))(
+  'the recipe %s is made by one press once its inputs and its words are there',
+  async (_id, entry) => {
+    Object.assign(window, { morlavex: SURROUNDINGS.desktop });
+    resetSessionModelMemory();
+    useProviderStatuses.setState({ kie: { status: 'valid', keyValues: {} } }, true);
+    writeEnabledModelIds(new Set([...IMAGE_MODELS, ...VIDEO_MODELS].map(({ id }) => id)));
+    canvas.open({ ...EMPTY_DOCUMENT, nodes: [] }, { workflowId: entry.id, revision: 1 });
+    await settled();
+    placeRecipe(entry);
+    const nodes = canvas.getState().nodes;
+    const result = nodes.at(-1)!;
+    for (const { id, type } of nodes.slice(0, -1)) {
+      const resultUrl = MEDIA[type as keyof typeof MEDIA];
+      const given = { model: 'Upload', isUploadedAsset: true, status: 'success' } as const;
+      canvas.edit({ kind: 'patch', id, patch: { ...given, resultUrl, resultAspectRatio: '4/3' } });
+    }
+    canvas.edit({ kind: 'patch', id: result.id, patch: { prompt: 'She turns around' } });
+    requests.length = 0;
+    generateNode(result.id);
+    await settled();
+    expect(requests).toHaveLength(1);
+    expect(await captureOrder(requests[0]!)).not.toBe('');
+  },
 );
