@@ -297,6 +297,23 @@ test('after a failure the card still shows what it is made from, and how to use 
   await card('never-made').getByText('1 reference').waitFor();
 });
 
+test('what waits in the queue still tells what it is made from, the sounds too, while it is selected', async () => {
+  const waiting = { prompt: 'Boats leave', status: 'queued' } as const;
+  await add(
+    makeNode('rain', 'Audio', { x: -400, y: 4000, resultUrl: 'data:audio/wav;base64,UklGRg==' }),
+    makeNode('with-rain', 'Video', { y: 4000, ...waiting, parentIds: ['source-3', 'rain'] }),
+    makeNode('from-frame', 'Video', { x: 500, y: 4000, ...waiting, parentIds: ['source-3'] }),
+  );
+  await lookAt(0, 4000);
+  await card('with-rain').getByText('“Boats leave”').waitFor();
+  await select('with-rain');
+  await card('with-rain').getByText('1 reference · 1 sound').waitFor();
+  await select('from-frame');
+  await card('from-frame').getByText('Start Frame').waitFor();
+  await find('video-switch-mode').click();
+  await card('from-frame').getByText('1 reference').waitFor();
+});
+
 test('while something is made, the panel says what a change counts for', async () => {
   await add(makeNode('running', 'Image', { y: 3000, prompt: 'A fox', status: 'loading' }));
   await lookAt(0, 3000);

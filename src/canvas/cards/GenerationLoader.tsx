@@ -9,6 +9,8 @@ interface GenerationLoaderProps {
   prompt?: string;
   /** Shown in place of the prompt. */
   note?: string;
+  /** What the inputs behind the cover are used for. The cover lets them through, and the prompt is left out. */
+  inputs?: ReactNode;
   /** More buttons beside "Cancel". */
   children?: ReactNode;
   /** The card only waits for its turn. It is drawn without motion, since hundreds may wait at once. */
@@ -25,6 +27,7 @@ export function GenerationLoader({
   label = 'Generating image',
   prompt,
   note,
+  inputs,
   children,
   isWaiting,
   onCancel,
@@ -41,14 +44,16 @@ export function GenerationLoader({
       loaderStyle={loaderStyle}
       data-testid="generation-loader"
       data-waiting={isWaiting || undefined}
+      data-clear={inputs !== undefined || undefined}
     >
       <div className={styles.words}>
         <span className={styles.label}>{label}</span>
         {note ? (
           <span className={styles.note}>{note}</span>
         ) : (
-          prompt && <span className={styles.prompt}>“{prompt}”</span>
+          prompt && inputs === undefined && <span className={styles.prompt}>“{prompt}”</span>
         )}
+        {inputs}
         {(children || onCancel) && (
           <div className={styles.actions}>
             {children}

@@ -19,7 +19,12 @@ export function ImageInputs({ id }: { id: string }) {
     label: count > 1 ? `Image ${i + 1}` : 'Image',
   }));
   return (
-    <InputBody id={id} inputs={inputs} mark={<Image size={40} strokeWidth={1} />}>
+    <InputBody
+      id={id}
+      inputs={inputs}
+      hasInputs={count > 0}
+      mark={<Image size={40} strokeWidth={1} />}
+    >
       {count === 0 && isEmpty ? (
         <ChooseFile id={id} kind="image" className={styles.chooser}>
           {readiness}

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useNodeField } from '../../document/store.ts';
 import { cancelGeneration, generateNode, useQueueWait, useRunPrompt } from '../../queue/index.ts';
 import { LATE_RESULT } from '../../queue/queue-stage.ts';
@@ -9,15 +9,21 @@ interface NodeLoaderProps {
   id: string;
   /** The number of the picture that this loader stands for, when several are made at once. */
   variation?: number;
+  /** What the inputs behind the loader are used for, shown while the node waits in the queue. */
+  inputs?: ReactNode;
 }
 
 /** The progress of a node's generation, with the button to cancel it. */
-export function NodeLoader({ id, variation }: NodeLoaderProps) {
+export function NodeLoader({ id, variation, inputs }: NodeLoaderProps) {
   const isQueued = useNodeField(id, 'status') === 'queued';
-  return isQueued ? <QueuedLoader id={id} /> : <RunningLoader id={id} variation={variation} />;
+  return isQueued ? (
+    <QueuedLoader id={id} inputs={inputs} />
+  ) : (
+    <RunningLoader id={id} variation={variation} />
+  );
 }
 
-function QueuedLoader({ id }: { id: string }) {
+function QueuedLoader({ id, inputs }: NodeLoaderProps) {
   const prompt = useNodeField(id, 'prompt');
   const { reason, startNodeId, startLabel } = useQueueWait(id);
   return (
@@ -25,6 +31,7 @@ function QueuedLoader({ id }: { id: string }) {
       label="Queued"
       prompt={prompt}
       note={reason && `${reason}.`}
+      inputs={inputs}
       isWaiting
       onCancel={() => cancelGeneration(id)}
     >

@@ -23,21 +23,24 @@ const READY: Partial<Record<ResolvedVideoMode, string>> = {
 export function VideoInputs({ id }: { id: string }) {
   const setup = useVideoSetup(id);
   const readiness = useReadinessText(id);
+  const isQueued = useNodeField(id, 'status') === 'queued';
   const frameInputs = useNodeField(id, 'frameInputs');
   const inputs = getShownInputs({ frameInputs }, setup);
   const sounds = classifyInputNodes(setup.inputs).audioInputCount;
+  const hasInputs = setup.inputs.length > 0;
   // Only a card without a clip takes a file, since the file would replace the result.
-  const isEmpty = useShownPicture(id) === undefined && setup.inputs.length === 0;
+  const isEmpty = useShownPicture(id) === undefined && !hasInputs;
   const told =
     setup.mode === 'reference'
       ? countReferences(inputs.length, sounds)
       : setup.mode === 'text-to-video'
         ? readiness
-        : READY[setup.mode];
+        : !isQueued && READY[setup.mode];
   return (
     <InputBody
       id={id}
       inputs={inputs}
+      hasInputs={hasInputs}
       mark={<ModeMark mode={setup.mode} count={inputs.length || sounds} />}
     >
       {isEmpty ? (
