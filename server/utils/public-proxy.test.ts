@@ -4,7 +4,7 @@ import { fetch, ProxyAgent } from 'undici';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { startPublicProxy } from './public-proxy.ts';
 
-vi.mock('./public-fetch.ts', async (original) => ({
+vi.mock('./public-address.ts', async (original) => ({
   ...(await original<object>()),
   publicLookup: (_host: string, _options: object, callback: (...found: unknown[]) => void) =>
     callback(null, [{ address: '127.0.0.1', family: 4 }]),

@@ -7,7 +7,7 @@ import {
 } from 'node:http';
 import { type AddressInfo, connect, type Socket } from 'node:net';
 import { type Duplex, pipeline, type Readable } from 'node:stream';
-import { publicLookup, refusePrivateIp } from './public-fetch.ts';
+import { publicLookup, refusePrivateIp } from './public-address.ts';
 import { connectThrough, refuseBehindProxy, requestThrough } from './user-proxy.ts';
 
 /**

@@ -7,8 +7,8 @@ import { startPublicProxy } from './public-proxy.ts';
 import { userProxy } from './user-proxy.ts';
 
 /** Resolves only one name, to this computer. */
-vi.mock('./public-fetch.ts', async (original) => {
-  const actual = await original<typeof import('./public-fetch.ts')>();
+vi.mock('./public-address.ts', async (original) => {
+  const actual = await original<typeof import('./public-address.ts')>();
   const publicLookup: typeof actual.publicLookup = (host, _options, answer) =>
     answer(host === 'inside.example' ? actual.refusal(host) : new Error('No such name'), []);
   return { ...actual, publicLookup };

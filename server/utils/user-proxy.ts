@@ -3,7 +3,7 @@ import { request as askSecurely } from 'node:https';
 import type { Duplex } from 'node:stream';
 import { SocksClient } from 'socks';
 import { isPrivateOrLocalHostname } from '../../shared/link-urls.ts';
-import { publicLookup, refusal } from './public-fetch.ts';
+import { publicLookup, refusal } from './public-address.ts';
 
 const LOOKUP_PATIENCE_MS = 1000;
 

@@ -1,26 +1,8 @@
 import { Failure } from '../../shared/failure.ts';
 import { WINDOW_TOKEN_HEADER } from '../../shared/window-token.ts';
-import { browserKey } from './browser/browser-key.ts';
+import { fetchBesidePage } from './browser/fetch-beside-page.ts';
 import { callShell } from './shell.ts';
 import type { StreamListener } from './stream-listener.ts';
-
-/**
- * `fetch` for a page in a browser, whose server is the backend. It has a clear error for a lost
- * connection.
- */
-async function fetchBesidePage(path: string, { headers, ...request }: RequestInit) {
-  const withKey = new Headers(headers);
-  withKey.set(WINDOW_TOKEN_HEADER, browserKey());
-  try {
-    return await fetch(path, { headers: withKey, ...request });
-  } catch (cause) {
-    if (!(cause instanceof TypeError)) throw cause;
-    throw new Failure(
-      "The server of this page can't be reached. Check your connection and try again.",
-      { code: 'BACKEND_UNREACHABLE', cause },
-    );
-  }
-}
 
 /** Sends a request to the backend. It asks for the address each time, because a restart changes it. */
 export async function fetchLocalBackend(path: string, { headers, ...request }: RequestInit = {}) {

@@ -1,9 +1,7 @@
 import { readAnalyticsSettings } from '../../shared/analytics/settings.ts';
-import type { DevelopmentAccount } from '../../shared/contracts/shell.ts';
 import { type PageSettings, SETTINGS_ELEMENT } from '../../shared/page-bridge.ts';
 import { readSignInSettings } from '../../shared/sign-in-settings.ts';
 import { withoutTrailingSlashes } from '../../shared/without-trailing-slashes.ts';
-import { callShell } from './shell.ts';
 
 /** The settings of the page. They come from the shell or, in a browser, from the backend or the build. */
 export const pageSettings = readPageSettings(
@@ -34,18 +32,5 @@ function readBuildSettings(): PageSettings {
     returnScheme: 'morlavex',
     analytics: readAnalyticsSettings(env),
     hasDevelopmentAccount: Boolean(env.APP_DEVELOPMENT_EMAIL && env.APP_DEVELOPMENT_PASSWORD),
-  };
-}
-
-/**
- * The sign-in for development. It isn't part of the settings, because other programs can read those in
- * the arguments of the page's process.
- */
-export async function readDevelopmentAccount(): Promise<DevelopmentAccount> {
-  if (window.morlavex) return callShell('development-account');
-  // A production build doesn't contain these.
-  return {
-    email: import.meta.env.APP_DEVELOPMENT_EMAIL ?? '',
-    password: import.meta.env.APP_DEVELOPMENT_PASSWORD ?? '',
   };
 }

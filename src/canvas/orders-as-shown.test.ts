@@ -12,7 +12,8 @@ import { IMAGE_MODELS, PROVIDERS, VIDEO_MODELS } from '../../shared/providers.ts
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { createRandom, type Random } from '../../tests/kit/random.ts';
-import { mendNode, mendNodeAtRest, withRepairedSettings } from '../document/changes/mend-nodes.ts';
+import { withRepairedSettings } from '../document/changes/find-repair.ts';
+import { mendNode, mendNodeAtRest } from '../document/changes/mend-nodes.ts';
 import { getNodeOrder } from '../document/changes/node-order.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import { indexNodes } from '../document/node-index.ts';

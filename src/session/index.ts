@@ -1,6 +1,7 @@
 import { report } from '../analytics/report.ts';
 import { setBrowserAccount } from '../backend/browser/account.ts';
-import { pageSettings, readDevelopmentAccount } from '../backend/page-settings.ts';
+import { readDevelopmentAccount } from '../backend/development-account.ts';
+import { pageSettings } from '../backend/page-settings.ts';
 import { callShell } from '../backend/shell.ts';
 import { createShellAuthClient, createWebAuthClient } from './auth-backend-client.ts';
 import { connectHostedSignIn } from './hosted-sign-in.ts';

@@ -1,7 +1,7 @@
 import type { ImageCapability, VideoCapability } from '../../shared/agent/canvas-context.ts';
 import { isImportedNode, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { buildCanvasCapabilities } from '../../src/agents/canvas-capabilities.ts';
-import { withRepairedSettings } from '../../src/document/changes/mend-nodes.ts';
+import { withRepairedSettings } from '../../src/document/changes/find-repair.ts';
 import { indexNodes } from '../../src/document/node-index.ts';
 import { makeNode } from '../kit/make-node.ts';
 import type { Random } from '../kit/random.ts';

@@ -11,8 +11,8 @@ import { importLinkMedia } from './import.ts';
 /**
  * Gives the test sites public names. Every other name and address of this computer stays private.
  */
-vi.mock('../../utils/public-fetch.ts', async (original) => {
-  const actual = await original<typeof import('../../utils/public-fetch.ts')>();
+vi.mock('../../utils/public-address.ts', async (original) => {
+  const actual = await original<typeof import('../../utils/public-address.ts')>();
   const publicLookup: typeof actual.publicLookup = (host, options, callback) =>
     host.endsWith('.example')
       ? callback(null, [{ address: '127.0.0.1', family: 4 }])

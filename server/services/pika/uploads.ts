@@ -1,7 +1,8 @@
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, textOf } from '../../../shared/fields.ts';
 import { readDataUrl } from '../../utils/data-url.ts';
-import { fetchPublicly, refusePrivateIp } from '../../utils/public-fetch.ts';
+import { refusePrivateIp } from '../../utils/public-address.ts';
+import { fetchPublicly } from '../../utils/public-fetch.ts';
 import { resolveImageToBase64 } from '../library/imageHelpers.ts';
 import { lookTimeout, uploadTimeout } from '../providers/ask-service.ts';
 import { askPika } from './api.ts';

@@ -1,4 +1,3 @@
-import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
 import { isUserRejectedResult, USER_REJECTED } from '../../../shared/agent/tool-error-text.ts';
 import { messageOf } from '../../../shared/failure.ts';
@@ -7,11 +6,10 @@ import { pause } from '../../../shared/pause.ts';
 import { changesNodes, findCard } from '../trace/tool-cards.ts';
 import type { AgentRoutes } from './agent-routes.ts';
 import { getToolApprovalReason } from './approval.ts';
-import type { CanvasAccess } from './environment.ts';
 import { createQuestionStore } from './question-store.ts';
-import type { AssistantStore, FollowedRun } from './state.ts';
+import type { FollowedRun } from './state.ts';
 import type { AssistantStorage } from './stored-list.ts';
-import type { ToolCallView } from './tool-call-view.ts';
+import type { ToolCallView, ToolCallViewParts } from './tool-call-view.ts';
 import { createToolResultStore } from './tool-result-store.ts';
 
 const PAUSE_BEFORE_SAVING_AGAIN_MS = 250;
@@ -21,16 +19,9 @@ const NOT_SAVED = 'The canvas changed, but it could not be saved. Try again.';
 const NOT_CONTINUED = "Morly updated the canvas but couldn't continue the run. Try again.";
 const NOT_SKIPPED = "Morly couldn't continue after skipping the change. Try again.";
 
-export interface ToolCallParts {
-  store: AssistantStore;
+export interface ToolCallParts extends ToolCallViewParts {
   routes: AgentRoutes;
-  canvasAccess: CanvasAccess;
   storage: AssistantStorage;
-  /**
-   * The last description of the canvas that was sent to the assistant. `refresh` renews it after a
-   * change.
-   */
-  context: { current(): AgentCanvasContext | undefined; refresh(): Promise<unknown> };
 }
 
 const keyOf = ({ toolCallId }: AgentToolCall, { runId }: FollowedRun) => `${runId} ${toolCallId}`;

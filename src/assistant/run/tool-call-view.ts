@@ -2,6 +2,7 @@ import {
   friendlyToolProgress,
   isHiddenAgentToolCall,
 } from '../../../shared/agent/agent-tool-presentation.ts';
+import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentToolCall, AgentToolResult } from '../../../shared/agent/run.ts';
 import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { type ProgressTask, upsertProgressTask } from '../trace/progress.ts';
@@ -13,13 +14,23 @@ import {
   type ToolCard,
   upsertToolCard,
 } from '../trace/tool-cards.ts';
-import type { FollowedRun } from './state.ts';
-import type { ToolCallParts } from './tool-call-runner.ts';
+import type { CanvasAccess } from './environment.ts';
+import type { AssistantStore, FollowedRun } from './state.ts';
+
+export interface ToolCallViewParts {
+  store: AssistantStore;
+  canvasAccess: CanvasAccess;
+  /**
+   * The last description of the canvas that was sent to the assistant. `refresh` renews it after a
+   * change.
+   */
+  context: { current(): AgentCanvasContext | undefined; refresh(): Promise<unknown> };
+}
 
 export type ToolCallView = ReturnType<typeof createToolCallView>;
 
 /** Shows tool calls in the conversation: as cards, and as lines in the list of steps. */
-export function createToolCallView({ store, canvasAccess, context }: ToolCallParts) {
+export function createToolCallView({ store, canvasAccess, context }: ToolCallViewParts) {
   const { getState, setState, isFollowed } = store;
 
   /**

@@ -1,7 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
 import { POLICY_SENTENCE, REVE_ERROR_CODES } from '../../../shared/reve-errors.ts';
-import { fetchLocalBackend } from '../local-backend.ts';
+import { fetchBesidePage } from './fetch-beside-page.ts';
 
 interface Question {
   method?: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
@@ -17,7 +17,7 @@ export async function askBackend<Answer>(
   path: string,
   { method, body, headers, fallback }: Question,
 ): Promise<Answer> {
-  const answer = await fetchLocalBackend(path, {
+  const answer = await fetchBesidePage(path, {
     method: method ?? (body ? 'POST' : 'GET'),
     headers: { ...(body && { 'Content-Type': 'application/json' }), ...headers },
     body: body && JSON.stringify(body),

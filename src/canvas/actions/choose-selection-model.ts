@@ -1,4 +1,4 @@
-import { findRepair } from '../../document/changes/mend-nodes.ts';
+import { findRepair } from '../../document/changes/find-repair.ts';
 import { getNodeFeed } from '../../document/changes/node-feed.ts';
 import { getNodeOrder } from '../../document/changes/node-order.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';

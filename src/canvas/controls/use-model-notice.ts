@@ -1,6 +1,6 @@
 import { asChosen } from '../../../shared/models/node-choice.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../../shared/morlavex-managed-models.ts';
-import { withRepairedSettings } from '../../document/changes/mend-nodes.ts';
+import { withRepairedSettings } from '../../document/changes/find-repair.ts';
 import { getNodeFeed } from '../../document/changes/node-feed.ts';
 import { getNodeOrder } from '../../document/changes/node-order.ts';
 import { indexNodes } from '../../document/node-index.ts';

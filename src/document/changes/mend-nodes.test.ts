@@ -6,7 +6,8 @@ import { describeReplacements } from '../../models/describe-replacements.ts';
 import { EMPTY_DOCUMENT } from '../document.ts';
 import { indexNodes } from '../node-index.ts';
 import { createCanvas } from '../store.ts';
-import { mendNodeAtRest, withRepairedSettings } from './mend-nodes.ts';
+import { withRepairedSettings } from './find-repair.ts';
+import { mendNodeAtRest } from './mend-nodes.ts';
 import { getNodeFeed } from './node-feed.ts';
 import { getNodeOrder } from './node-order.ts';
 

@@ -8,7 +8,7 @@ import {
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
-import { findRepair } from './mend-nodes.ts';
+import { findRepair } from './find-repair.ts';
 
 /**
  * Gives nodes back the model and the settings that were chosen for them, as soon as they can have them:

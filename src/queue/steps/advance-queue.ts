@@ -1,10 +1,10 @@
 import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
-import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
+import { indexNodes } from '../../document/node-index.ts';
 import { findNodeOrStack } from '../../document/stacks/combined-nodes.ts';
 import { getRunStatus, type QueueJob, type QueueRun, type QueueState } from '../queue-job.ts';
 import { addJobs, releaseJobs, showAsQueued } from './add-jobs.ts';
 import { cancelJobs, cancelPart } from './cancel-jobs.ts';
-import { dispatchJobs } from './dispatch-jobs.ts';
+import { dispatchJobs, type OrderSources } from './dispatch-jobs.ts';
 import { failJob } from './fail-jobs.ts';
 import { forgetOldest } from './forget-jobs.ts';
 import { markRead, noteLateResult, noteSent } from './note-news.ts';
@@ -14,12 +14,9 @@ import type { QueueEvent } from './queue-event.ts';
 import { returnJobs } from './return-jobs.ts';
 import { beginStep } from './step.ts';
 
-export interface Surroundings {
+export interface Surroundings extends OrderSources {
   nodes: readonly WorkflowNode[];
   now: string;
-  isPromptBeingImproved(nodeId: string): boolean;
-  /** The nodes with which a waiting job is ordered. */
-  nodesFor(job: QueueJob): NodeIndex;
 }
 
 export interface QueueStep {

@@ -1,4 +1,5 @@
 import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { NodeIndex } from '../../document/node-index.ts';
 import { describeFailedInput, RETRY_MAKES_INPUT } from '../failed-inputs.ts';
 import type { QueueJob } from '../queue-job.ts';
 import { isOutdated, readInputs } from '../queue-plan.ts';
@@ -10,7 +11,6 @@ import {
   type MissingInput,
 } from '../queue-waits.ts';
 import { describeRun } from '../run-record.ts';
-import type { Surroundings } from './advance-queue.ts';
 import { failJobsOf } from './fail-jobs.ts';
 import { changeJob, changeNode, type QueueChange, type QueueView } from './queue-change.ts';
 import type { beginStep } from './step.ts';
@@ -18,10 +18,16 @@ import type { beginStep } from './step.ts';
 export const OUTDATED =
   'Queue input changed after this job was planned. Queue it again to use the latest inputs.';
 
+export interface OrderSources {
+  isPromptBeingImproved(nodeId: string): boolean;
+  /** The nodes with which a waiting job is ordered. */
+  nodesFor(job: QueueJob): NodeIndex;
+}
+
 /** Starts the queued jobs whose inputs are ready, up to the limit of running jobs. */
 export function dispatchJobs(
   { queue, apply, liveJobs }: ReturnType<typeof beginStep>,
-  { isPromptBeingImproved, nodesFor }: Pick<Surroundings, 'isPromptBeingImproved' | 'nodesFor'>,
+  { isPromptBeingImproved, nodesFor }: OrderSources,
 ) {
   const { jobs, nodes } = queue;
   const attempts = Map.groupBy(jobs.values(), ({ nodeId }) => nodeId);
@@ -70,7 +76,7 @@ interface Readiness {
   missing: readonly MissingInput[];
   /** The limit of running jobs of this kind is reached. */
   isFull: boolean;
-  nodesFor: Surroundings['nodesFor'];
+  nodesFor: OrderSources['nodesFor'];
 }
 
 /** Starts the job, lets it wait, or fails it when its node or inputs no longer match the plan. */

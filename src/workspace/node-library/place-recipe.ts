@@ -5,7 +5,7 @@ import { findMotionControlModel } from '../../canvas/actions/motion-control.ts';
 import { requestPromptFocus } from '../../canvas/keyboard/prompt-cursor.ts';
 import { surfaceSize } from '../../canvas/surface/surface-element.ts';
 import { revealNodes } from '../../canvas/view/focus.ts';
-import { withRepairedSettings } from '../../document/changes/mend-nodes.ts';
+import { withRepairedSettings } from '../../document/changes/find-repair.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { moveAllClear } from '../../document/places/free-place.ts';
 import { toCanvas } from '../../document/places/points.ts';
