@@ -1,10 +1,7 @@
 import { MessageSquarePlus, MessagesSquare, X } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import type { AgentToolNodeLabels } from '../../../shared/agent/agent-node-labels.ts';
-import { countWithNoun } from '../../../shared/count.ts';
-import { assistantTools } from '../../agents/index.ts';
 import { uncoverSelection } from '../../canvas/view/focus.ts';
-import { useNodes, useScene } from '../../document/store.ts';
+import { useScene } from '../../document/store.ts';
 import { CrashGuard } from '../../ui/crash-guard.tsx';
 import { holdKeys } from '../../ui/hold-keys.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -14,19 +11,12 @@ import { Spinner } from '../../ui/spinner.tsx';
 import { useLingering } from '../../ui/use-lingering.ts';
 import { assistant } from '../assistant.ts';
 import { Conversation } from '../chat/Conversation.tsx';
-import { GenerationApprovalCard } from '../chat/GenerationApprovalCard.tsx';
-import {
-  isGenerationApprovalCard,
-  keyOfCard,
-  mergeCardNodeLabels,
-  type ToolCard,
-} from '../trace/tool-cards.ts';
+import { AboveComposer } from './AboveComposer.tsx';
 import { AgentPanelResizeHandle } from './AgentPanelResizeHandle.tsx';
 import { Composer } from './Composer.tsx';
 import { ConversationItems } from './ConversationItems.tsx';
 import { DataAgreement } from './DataAgreement.tsx';
 import { takeDroppedFiles } from './dropped-files.ts';
-import { focusActions } from './focus-actions.ts';
 import { HistoryMenu } from './HistoryMenu.tsx';
 import styles from './new-agent-panel.module.css';
 import { AGENT_PANEL_DEFAULT_WIDTH, clampAgentPanelWidth } from './panel-width.ts';
@@ -169,67 +159,6 @@ function ConversationPlaceholder() {
       <p>
         Say what you want to see. Morly builds the nodes
         {asksFirst && ', and asks before anything is generated or deleted'}.
-      </p>
-    </div>
-  );
-}
-
-/**
- * The questions that wait for an answer, or else the number of selected nodes that the next message is
- * about.
- */
-function AboveComposer() {
-  const toolCards = useConversation((state) => state.toolCards);
-  const waiting = toolCards.filter(isGenerationApprovalCard).toSorted((a, b) => a.order - b.order);
-  if (waiting.length === 0) return <SelectedNodesTab />;
-  const labels = mergeCardNodeLabels(toolCards);
-  return (
-    <div className={styles.questions}>
-      {waiting.map((card) => (
-        <Question key={keyOfCard(card)} card={card} labels={labels} />
-      ))}
-    </div>
-  );
-}
-
-function Question({ card, labels }: { card: ToolCard; labels: AgentToolNodeLabels }) {
-  // The canvas may change before the person answers, so the nodes are counted again after each change.
-  useNodes((nodes) => nodes);
-  return (
-    <GenerationApprovalCard
-      card={card}
-      sharedNodeLabels={labels}
-      {...assistantTools.findConcernedNodes(card.toolCall, card.runId, card.asked)}
-      onApprove={assistant.runCanvasToolCall}
-      onReject={assistant.rejectToolCall}
-      onFocusNode={focusActions.onFocusNode}
-    />
-  );
-}
-
-/**
- * Shows how many nodes are selected. It covers the end of the conversation, which doesn't move when it
- * appears.
- */
-function SelectedNodesTab() {
-  const selected = useScene(({ selectedNodeIds, workflowId }) =>
-    workflowId ? selectedNodeIds.length : 0,
-  );
-  const { shown, isLeaving } = useLingering(selected || undefined, 200);
-  if (!shown) return null;
-  const nodes = countWithNoun(shown, 'node');
-  return (
-    <div className={styles.tabPlace}>
-      <p
-        role="status"
-        // The canvas has told it already.
-        aria-live="off"
-        className={styles.selected}
-        aria-label={`${nodes} selected for the agent`}
-        data-leaving={isLeaving || undefined}
-        data-testid="new-agent-selected-nodes-tab"
-      >
-        {nodes} selected
       </p>
     </div>
   );
