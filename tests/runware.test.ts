@@ -2,10 +2,13 @@ import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import type { ProviderStatusEvent } from '../server/services/providers/provider-adapter.ts';
 import { getRunwareAccountDetails } from '../server/services/runware/account.ts';
+import { RUNWARE_IMAGE_MODELS } from '../server/services/runware/image-models.ts';
 import { generateRunwareImage, stableTaskUUID } from '../server/services/runware/images.ts';
 import { getRunwareTaskRecord, taskRecordFromPayload } from '../server/services/runware/tasks.ts';
 import { toRunwareVideoTask } from '../server/services/runware/video-request.ts';
 import { generateRunwareVideo } from '../server/services/runware/videos.ts';
+import { labelOfResolution } from '../shared/catalog/resolution-labels.ts';
+import { findImageModel } from '../shared/providers.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
@@ -63,6 +66,15 @@ test('an automatic shape is that of the picture', async () => {
   await generateRunwareImage({ ...order, aspectRatio: 'Auto' });
   const [{ width = 0, height = 1 } = {}] = (await tasks()) as { width: number; height: number }[];
   expect(width / height).toBeCloseTo(9 / 16, 1);
+});
+
+test('a square picture is as large as its resolution is called', () => {
+  for (const [modelId, { sizes }] of Object.entries(RUNWARE_IMAGE_MODELS)) {
+    for (const resolution of findImageModel(modelId)?.resolutions ?? []) {
+      const [side = 0] = sizes[resolution.toLowerCase()]?.['1:1'] ?? [];
+      expect(`${side / 1024}K`, modelId).toBe(labelOfResolution(modelId, resolution));
+    }
+  }
 });
 
 test('a picture that failed leaves the others, and a trouble with the question is no end', async () => {
