@@ -26,10 +26,30 @@ const IMAGE_SIZES: Record<string, string> = {
   portrait_4_3: '3:4',
 };
 
-/**
- * Refuses an edit or extension that contradicts its source, as Seedance 2.5 does. Other fields are
- * not checked.
- */
+const DURATIONS_OF_KLING = Array.from({ length: 13 }, (_, index) => `${index + 3}`);
+
+/** The accepted values of some endpoints, as in fal's client library. All matching lines count. */
+const ACCEPTED: [endpoint: RegExp, values: Record<string, readonly unknown[]>][] = [
+  [/^fal-ai\/veo3\.1/, { duration: ['4s', '6s', '8s'], resolution: ['720p', '1080p', '4k'] }],
+  [/^fal-ai\/veo3\.1.*\/reference-to-video$/, { duration: ['8s'] }],
+  [/^fal-ai\/kling-video\/v3/, { duration: DURATIONS_OF_KLING }],
+  [/^fal-ai\/nano-banana-pro/, { resolution: ['1K', '2K', '4K'] }],
+  [/^fal-ai\/nano-banana-2/, { resolution: ['0.5K', '1K', '2K', '4K'] }],
+];
+
+/** Refuses values that an endpoint doesn't take. fal ignores fields that it doesn't know. */
+function refuseValues(endpoint: string, input: Fields) {
+  for (const [name, accepted] of ACCEPTED) {
+    if (!name.test(endpoint)) continue;
+    for (const [field, values] of Object.entries(accepted)) {
+      if (field in input && !values.includes(input[field])) {
+        throw new Refusal(422, `${field} must be one of ${values.join(', ')}`);
+      }
+    }
+  }
+}
+
+/** Refuses an edit or extension that contradicts its source, as Seedance 2.5 does. */
 function refuseChange({ task, aspect_ratio, duration, video_urls }: Fields) {
   if (task === undefined) return;
   const reason = !['editing', 'extension'].includes(`${task}`)
@@ -70,6 +90,7 @@ export function standInForFal(studio: MediaStudio): ProviderStandIn {
     const endpoint = call.params.endpoint ?? '';
     const input = await call.json();
     Object.assign(call.notes, { endpoint, input });
+    refuseValues(endpoint, input);
     refuseChange(input);
     const id = randomUUID();
     tasks.set(id, { endpoint, order: order(endpoint, input), wasSeen: false });

@@ -19,6 +19,7 @@ const FAL_SHAPES: WithheldOptions = { aspectRatios: ['3:2', '2:3', '21:9'] };
  */
 const WITHHELD_OPTIONS = new Map<string, WithheldOptions>([
   ['gpt-image-2', { transparentBackground: true }],
+  ['pika-gpt-image-2', { transparentBackground: true }],
   ['fal-gpt-image-2', FAL_SHAPES],
   ['fal-ideogram-4-turbo', FAL_SHAPES],
   ['fal-ideogram-4-default', FAL_SHAPES],

@@ -13,6 +13,12 @@ import { snapNumberOption, snapOption } from './nearest-option.ts';
 
 export type CatalogModel = ImageModelEntry | VideoModelEntry;
 
+/** A setting that the inputs leave only one value, with the reason. */
+export interface Locked<Value> {
+  value: Value;
+  reason: string;
+}
+
 export const findCatalogModel = (modelId: string | undefined): CatalogModel | undefined =>
   modelId?.trim() ? (findImageModel(modelId) ?? findVideoModel(modelId)) : undefined;
 

@@ -75,6 +75,11 @@ test.each([
     choices: { resolutions: ['480p', '720p'] },
   },
   { id: OMNI_1_1, given: setup('extend', 'Video'), choices: { aspectRatios: [] } },
+  {
+    id: 'runware-kling-3-turbo',
+    given: setup('image-to-video', 'Image'),
+    choices: { aspectRatios: [] },
+  },
   { id: OMNI_1_1, given: setup('video-edit', 'Video'), choices: NONE },
   {
     id: 'fal-kling-3-motion-control',

@@ -11,7 +11,7 @@ import {
   VIDEO_MODELS,
   type VideoModelEntry,
 } from '../providers.ts';
-import { clampSettingsToModel } from './model-settings.ts';
+import { clampSettingsToModel, type Locked } from './model-settings.ts';
 import {
   findClosestAspectRatioOption,
   findCoveringSize,
@@ -21,12 +21,6 @@ import {
 } from './nearest-option.ts';
 import type { NodeFeed } from './node-feed.ts';
 import { classifyInputNodes, isMotionControlModel, type VideoSetup } from './video-mode.ts';
-
-/** A value that is fixed in this mode, with the reason. */
-export interface Locked<Value> {
-  value: Value;
-  reason: string;
-}
 
 /** A faster variant of a model, which is ordered by its alias. */
 interface FastMode {
@@ -170,7 +164,14 @@ const startsFromPicture = ({ mode }: VideoSetup) =>
 
 /** Models that take the size or the aspect ratio from their inputs and accept no setting for it. */
 const SIZED_BY_PICTURE = ['runware-flux-3-video', 'runware-flux-3-video-draft'];
-const SHAPED_BY_PICTURE = ['pika-kling-3-turbo', 'pika-kling-3-standard', 'pika-minimax-h3'];
+const SHAPED_BY_PICTURE = [
+  'pika-kling-3-turbo',
+  'pika-kling-3-standard',
+  'pika-minimax-h3',
+  'kie-kling-3-turbo',
+  'runware-kling-3-turbo',
+  'runware-kling-3-standard',
+];
 const SHAPED_BY_REFERENCES = ['runware-wan-3'];
 const GROK_WITHOUT_LARGE_REFERENCES = ['grok-imagine-video-1.5', 'runware-grok-imagine-video-1-5'];
 
@@ -195,6 +196,8 @@ function ratiosOf(
     const reason = 'Aspect ratio locked to 16:9 for reference mode';
     return { aspectRatios, lockedRatio: { value: '16:9', reason } };
   }
+  const id = model?.id ?? '';
+  if (SHAPED_BY_PICTURE.includes(id) && startsFromPicture(setup)) return { aspectRatios: [] };
   const isLocked = model?.locksAspectRatioToInput || model?.provider === 'runware';
   if (isLocked && startsFromPicture(setup)) {
     const reason = 'Aspect ratio follows the connected input for this Runware mode';
@@ -204,9 +207,7 @@ function ratiosOf(
   // An extended clip keeps its aspect ratio.
   const keepsShape =
     (mode === 'extend' && (model?.supportsVideoExtend || inputRatio !== undefined)) ||
-    (mode === 'reference' && SHAPED_BY_REFERENCES.includes(model?.id ?? '')) ||
-    (startsFromPicture(setup) && SHAPED_BY_PICTURE.includes(model?.id ?? '')) ||
-    (mode === 'image-to-video' && model?.id === 'kie-kling-3-turbo');
+    (mode === 'reference' && SHAPED_BY_REFERENCES.includes(id));
   return { aspectRatios: keepsShape ? [] : aspectRatios };
 }
 
@@ -222,7 +223,8 @@ function sizeOfEdit(
   return value ? { value, reason: 'Resolution follows the clip that is edited' } : undefined;
 }
 
-const isVeo = ({ provider, id, capabilityModelId }: VideoModelEntry) =>
+/** Whether Google itself makes the clip, or the Morlavex account has it made there. */
+const isGoogleVeo = ({ provider, id, capabilityModelId }: VideoModelEntry) =>
   (['google', 'google-vertex'].includes(provider) && /^(?:vertex-)?veo-/.test(id)) ||
   capabilityModelId?.startsWith('veo-') === true;
 
@@ -237,11 +239,12 @@ function durationsOf(
   if (!model) return { durations: [5] };
   const { durations: withheld = [] } = getWithheldOptions(model.id);
   const durations = model.durations.filter((length) => !withheld.includes(length));
-  if (mode === 'reference' && (isVeo(model) || model.id.startsWith('pika-veo-'))) {
+  // From references, Veo makes only its longest clips, through other services too.
+  if (mode === 'reference' && model.id.includes('veo-3')) {
     const reason = 'Duration locked to 8s for reference mode';
     return { durations: [8], lockedDuration: { value: 8, reason } };
   }
-  if (!isVeo(model)) return { durations };
+  if (!isGoogleVeo(model)) return { durations };
   const needsAll = mode === 'frame-to-frame' || LARGE.includes(resolution.toLowerCase());
   return { durations: needsAll ? [8] : durations };
 }
