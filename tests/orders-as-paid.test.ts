@@ -144,11 +144,13 @@ test('what is generated together costs only what was chosen, on the account that
   await expect.poll(() => ordersOf(ROUTE)).toBe(6);
 });
 
-test('a shape that a reference changes is told where one presses Generate', async () => {
+test('a shape and a size that a reference changes are told where one presses Generate', async () => {
   await addPicture('A fox', 420);
   await chooseModel('morlavex', 'morlavex-nano-banana-2');
   await find('node-aspect-ratio').click();
   await find('node-aspect-ratio-21:9').click();
+  await find('node-resolution').click();
+  await find('node-resolution-4K').click();
   await press('Escape');
   await addPicture('A hat', 900);
   await find('node-generate-button').click();
@@ -164,6 +166,7 @@ test('a shape that a reference changes is told where one presses Generate', asyn
   await window.mouse.up();
   await window.mouse.click(to!.x + 60, to!.y + 60);
   await find('node-model-notice')
-    .getByText('Image doesn’t take the aspect ratio 21:9 here. It is 16:9 now.')
+    .getByText('Image doesn’t take the resolution 4K and the aspect ratio 21:9 here.')
     .waitFor();
+  await find('node-resolution').getByText('1K', { exact: true }).waitFor();
 });

@@ -7,7 +7,7 @@ import { type AllSettings, changedSettings, type ModelSettings } from '../genera
 import { isMorlavexManagedMediaModel, MANAGED_EDIT_SIZES } from '../morlavex-managed-models.ts';
 import { findOptionIgnoringCase } from '../options.ts';
 import { findImageModel, IMAGE_MODELS, type ImageModelEntry, isEndedModel } from '../providers.ts';
-import { clampSettingsToModel } from './model-settings.ts';
+import { clampSettingsToModel, type Locked } from './model-settings.ts';
 import { repairAspectRatio, snapOption } from './nearest-option.ts';
 
 export const VARIATION_OPTIONS = [1, 2, 4] as const;
@@ -19,6 +19,7 @@ export interface ImageOptions {
   model: ImageModelEntry | undefined;
   aspectRatios: readonly string[];
   resolutions: readonly string[];
+  lockedResolution?: Locked<string>;
   qualities: readonly string[];
   hasVariations: boolean;
   hasTransparency: boolean;
@@ -77,14 +78,24 @@ export function limitToStyle<Options extends ImageOptions>(options: Options): Op
 export const getStyleChoices = (...given: Parameters<typeof getImageChoices>) =>
   limitToStyle(getImageChoices(...given));
 
+const SIZE_OF_MANAGED_EDITS: Locked<string> = {
+  value: '1K',
+  reason: 'With the Morlavex account, pictures made from others have this resolution',
+};
+
 /** The aspect ratios and resolutions. For edits, the managed gateway takes only some aspect ratios. */
 function sizesOf(model: ImageModelEntry | undefined, inputCount: number) {
   const withheld = getWithheldOptions(model?.id);
   const aspectRatios = without(withheld.aspectRatios, model?.aspectRatios);
   const resolutions = without(withheld.resolutions, model?.resolutions);
-  return inputCount > 0 && isMorlavexManagedMediaModel(model?.id)
-    ? { aspectRatios: aspectRatios.filter((ratio) => ratio in MANAGED_EDIT_SIZES), resolutions: [] }
-    : { aspectRatios, resolutions };
+  if (inputCount === 0 || !isMorlavexManagedMediaModel(model?.id)) {
+    return { aspectRatios, resolutions };
+  }
+  return {
+    aspectRatios: aspectRatios.filter((ratio) => ratio in MANAGED_EDIT_SIZES),
+    resolutions: [],
+    lockedResolution: SIZE_OF_MANAGED_EDITS,
+  };
 }
 
 const without = (withheld: readonly string[] = [], options: readonly string[] = []) =>

@@ -34,6 +34,10 @@ test.each<[Order, string[]]>([
   [image('fal-ideogram-4-turbo', {}, 1), ['Ideogram 4.0 Turbo doesn’t take an input picture.']],
   [image('grok-imagine-image-2.0', {}, 4), ['Grok Imagine 2 takes at most 3 input pictures.']],
   [image('gemini-flash-lite', { aspectRatio: 'Auto', resolution: '1k' }), []],
+  [
+    image('morlavex-nano-banana-2', { resolution: '4K' }, 1),
+    ['Image doesn’t take the resolution 4K here. Use 1K.'],
+  ],
   [image('veo-3.1', {}), ['No model for pictures is called “veo-3.1”.']],
   [video('veo-3.1', { resolution: '720p', videoDuration: 4 }, []), []],
   [
@@ -79,6 +83,7 @@ test.each<Parameters<typeof feedFrom>>([
 test('what a service refuses is no option', () => {
   const of = (type: Order['type'], modelId: string) => getOrderOptions({ type, modelId });
   expect(of('Image', 'gpt-image-2').transparentBackground).toEqual([]);
+  expect(of('Image', 'pika-gpt-image-2').transparentBackground).toEqual([]);
   expect(of('Image', 'fal-seedream-5-pro').resolution).toEqual(['1K', '2K']);
   expect(of('Video', 'runware-veo-3-1').videoDuration).toEqual([4, 6, 8]);
 });

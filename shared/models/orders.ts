@@ -159,21 +159,25 @@ export function checkOrder(order: Order): OrderChange[] {
 
   const instead = completeSettings(order);
   const options = getOrderOptions({ ...order, settings: instead });
+  const { lockedResolution } = order.type === 'Video' ? {} : imageOptionsOf(order);
   const kept: readonly SettingOf[] = getInheritedSettings(order);
   return (Object.keys(settings) as SettingOf[]).flatMap((what): OrderChange | [] => {
     const value = settings[what];
     if (value === undefined || value === false) return [];
     const name = NAMES[what];
     const isOffered = options[what].length > 0;
+    const refusal = `${model.name} doesn’t take the ${nameSetting(what, value)} here.`;
+    if (what === 'resolution' && lockedResolution) {
+      const { value: only } = lockedResolution;
+      if (isSameChoice(value, only)) return [];
+      return { what, instead: only, reason: refusal, hasNoEffect: true };
+    }
     if (kept.includes(what) && !(isOffered && value === instead[what])) {
       const reason = `${model.name} takes the ${name} from what it starts with.`;
       return { what, reason, hasNoEffect: true };
     }
     if (!isSameChoice(value, instead[what])) {
-      const reason =
-        instead[what] === undefined
-          ? `${model.name} has no ${name} here.`
-          : `${model.name} doesn’t take the ${nameSetting(what, value)} here.`;
+      const reason = instead[what] === undefined ? `${model.name} has no ${name} here.` : refusal;
       return { what, instead: instead[what], reason };
     }
     if (isOffered || value === 1) return [];

@@ -45,11 +45,13 @@ function describeModel(
 }
 
 function describeSettings(order: Order, { settings = {}, unchosen = [] }: NodeChoice): string[] {
-  const names = (Object.keys(settings) as SettingOf[]).filter((name) => !unchosen.includes(name));
+  // A node keeps a resolution that has no effect on its order.
+  const asked = { resolution: order.settings?.resolution, ...settings };
+  const names = (Object.keys(asked) as SettingOf[]).filter((name) => !unchosen.includes(name));
   const changes = names.flatMap((name) => {
-    const chosen = settings[name] ?? undefined;
+    const chosen = asked[name] ?? undefined;
     return checkOrder({ ...order, settings: { ...order.settings, [name]: chosen } })
-      .filter(({ what, hasNoEffect }) => what === name && !hasNoEffect)
+      .filter(({ what, instead, hasNoEffect }) => what === name && (instead || !hasNoEffect))
       .map(({ instead, reason }) => ({ name, chosen, instead, reason }));
   });
   const replaced = changes.filter(({ instead }) => instead !== undefined);

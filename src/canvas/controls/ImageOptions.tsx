@@ -4,6 +4,7 @@ import type { ImageQuality } from '../../../shared/catalog/types.ts';
 import type { ModelSettings } from '../../../shared/generation-settings.ts';
 import { type ImageChoices, VARIATION_OPTIONS } from '../../../shared/models/image-choices.ts';
 import { changeSettings } from '../actions/change-settings.ts';
+import { LockedValue } from './LockedValue.tsx';
 import { OptionMenu } from './OptionMenu.tsx';
 import { RatioMenu } from './RatioMenu.tsx';
 import { ThinkingToggle } from './ThinkingToggle.tsx';
@@ -19,7 +20,7 @@ interface ImageOptionsProps {
 const QUALITY_LABELS: Record<ImageQuality, string> = { low: 'Low', medium: 'Med' };
 
 export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
-  const { aspectRatios, resolutions, qualities, extra } = choices;
+  const { aspectRatios, resolutions, lockedResolution, qualities, extra } = choices;
   const { aspectRatio, resolution, imageQuality, variationCount = 1 } = settings;
   const labelOf = (option: string) => labelOfResolution(choices.model?.id, option);
   const change = (patch: ModelSettings) => changeSettings(id, patch);
@@ -33,6 +34,7 @@ export function ImageOptions({ id, choices, settings }: ImageOptionsProps) {
           onChoose={(option) => change({ aspectRatio: option })}
         />
       )}
+      {lockedResolution && <LockedValue testId="node-resolution" {...lockedResolution} />}
       {resolutions.some((option) => option !== 'Auto') && (
         <OptionMenu
           testId="node-resolution"

@@ -1,9 +1,9 @@
 import { Volume2, VolumeX, Zap } from 'lucide-react';
 import type { ModelSettings } from '../../../shared/generation-settings.ts';
-import type { Locked, VideoChoices } from '../../../shared/models/video-choices.ts';
+import type { VideoChoices } from '../../../shared/models/video-choices.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
 import { changeSettings } from '../actions/change-settings.ts';
-import styles from './controls.module.css';
+import { LockedValue } from './LockedValue.tsx';
 import { OptionMenu } from './OptionMenu.tsx';
 import { RatioMenu } from './RatioMenu.tsx';
 import { Toggle } from './Toggle.tsx';
@@ -86,12 +86,6 @@ export function VideoOptions({ id, choices, settings }: VideoOptionsProps) {
     </>
   );
 }
-
-const LockedValue = ({ testId, value, reason }: Locked<string> & { testId: string }) => (
-  <span className={styles.locked} title={reason} data-testid={testId}>
-    {value}
-  </span>
-);
 
 function FastToggle({
   id,
