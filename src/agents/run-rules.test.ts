@@ -204,13 +204,16 @@ test('what was finished before is generated as it is only if the message or the 
 });
 
 test('a node keeps its model unless the person asks for another one', async () => {
-  const { tools, here, node } = await openWithAnswers(pictures('a'));
-  const change = (patch: object, unaskedModels?: string[]) =>
+  const { tools, here, node } = await openWithAnswers([
+    ...pictures('a'),
+    makeNode('bare', 'Image', { prompt: 'Nobody has chosen its model', model: 'Banana Pro' }),
+  ]);
+  const change = (patch: object, unaskedModels?: string[], id = 'a') =>
     tools.executeToolCall(
       {
-        toolCallId: JSON.stringify(patch),
+        toolCallId: id + JSON.stringify(patch),
         toolName: 'updateNodes',
-        input: update('a', patch),
+        input: update(id, patch),
         unaskedModels,
       },
       here(),
@@ -222,6 +225,8 @@ test('a node keeps its model unless the person asks for another one', async () =
   expect(node('a')).toMatchObject({ prompt: 'A red a', ...model });
   await change(plain);
   expect(node('a')).toMatchObject(plain);
+  await change(plain, ['plain'], 'bare');
+  expect(node('bare')).toMatchObject(plain);
 });
 
 test('a clip may be made again once its picture was', async () => {

@@ -1,3 +1,5 @@
+import { getNodeModelId } from '../../../shared/models/model-settings.ts';
+import { hasModel } from '../../../shared/models/node-choice.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type {
   CanvasOperation,
@@ -19,9 +21,9 @@ export function keepModels(
     const { imageModel, videoModel, ...patch } = update.patch;
     const wanted = imageModel ?? videoModel;
     const node = findNode(update.target.nodeId ?? '');
-    const own = node?.imageModel || node?.videoModel || node?.model;
-    const hasOwn = own !== undefined && own !== '' && own !== 'Upload' && own !== wanted;
-    if (!node || !hasOwn || !wanted || !unaskedModels.includes(wanted)) return update;
+    if (!node || !hasModel(node) || !wanted || !unaskedModels.includes(wanted)) return update;
+    const own = getNodeModelId(node);
+    if (own === wanted) return update;
     kept.push(
       `Node ${node.id} keeps its model ${own}, since the person has not asked for another one. If they want ${wanted}, ask them.`,
     );
