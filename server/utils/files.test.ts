@@ -1,5 +1,5 @@
-import { spawn } from 'node:child_process';
-import { readdirSync, statSync, writeFileSync } from 'node:fs';
+import { spawn, spawnSync } from 'node:child_process';
+import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
@@ -22,6 +22,25 @@ test('a document is written whole and read back; missing and damaged ones differ
 test('a failed write leaves neither a changed nor a temporary file', () => {
   expect(() => writeFileAtomic(folder, 'x')).toThrow();
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test('a process with the number of one that was killed while it saved can save', () => {
+  const path = join(folder, 'a.json');
+  const files = new URL('./files.ts', import.meta.url).href;
+  const save = (content: string, before = '') => {
+    const program = `
+      import fs from 'node:fs';
+      import { syncBuiltinESMExports } from 'node:module';
+      import { writeFileAtomic } from ${JSON.stringify(files)};
+      Object.defineProperty(process, 'pid', { value: 7 });
+      ${before}
+      writeFileAtomic(${JSON.stringify(path)}, ${JSON.stringify(content)});`;
+    return spawnSync(process.execPath, ['--input-type=module', '-e', program]).status;
+  };
+  expect(save('old', 'fs.renameSync = () => process.exit(9); syncBuiltinESMExports();')).toBe(9);
+  expect(readdirSync(folder)).toHaveLength(1);
+  expect(save('new')).toBe(0);
+  expect(readFileSync(path, 'utf8')).toBe('new');
 });
 
 test.skipIf(process.platform === 'win32')('a secret file is for its owner only', () => {

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import {
   closeSync,
   copyFileSync,
@@ -18,7 +19,6 @@ import { systemFailure } from '../../shared/failure-text.ts';
 import { isInside } from './file-inside.ts';
 
 const OWNER_ONLY = 0o600;
-let written = 0;
 
 /**
  * Replaces a file in one step: readers see either the old content or the new, even after a crash.
@@ -30,7 +30,8 @@ export function writeFileAtomic(
   { secret = false } = {},
 ) {
   makeFolder(dirname(path));
-  const temporary = `${path}.${process.pid}-${++written}.tmp`;
+  // Random, since a killed process may have left its file, and its process id is given out again.
+  const temporary = `${path}.${randomUUID().slice(0, 8)}.tmp`;
   try {
     writeFileSync(temporary, content, { flag: 'wx', mode: secret ? OWNER_ONLY : undefined });
     moveFile(temporary, path);
