@@ -5,16 +5,12 @@ import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { createCanvas } from '../src/document/store.ts';
 import { type AssistantWindow, createAssistantWorld, pause } from './kit/assistant-world.ts';
 import { makeNode } from './kit/make-node.ts';
-import { createRandom, type Random } from './kit/random.ts';
+import { chooseSeeds, createRandom, type Random } from './kit/random.ts';
 import { expectValidCanvas } from './kit/valid-canvas.ts';
 
-/** More with `MORLAVEX_RANDOM_ASSISTANTS=500`; one of them again with `MORLAVEX_RANDOM_SEED=17`. */
-const RUNS = Number(process.env.MORLAVEX_RANDOM_ASSISTANTS ?? 10);
-const ONLY = process.env.MORLAVEX_RANDOM_SEED;
+const seeds = chooseSeeds('MORLAVEX_RANDOM_ASSISTANTS', 10);
 const STEPS = 150;
 const PROJECTS = ['boat', 'rain'];
-
-const seeds = ONLY ? [Number(ONLY)] : Array.from({ length: RUNS }, (_, seed) => seed + 1);
 
 beforeEach(() => {
   for (const level of ['debug', 'warn', 'error'] as const)

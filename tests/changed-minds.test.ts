@@ -3,13 +3,11 @@ import { preparePage } from './changed-minds/page-side.js';
 import { playRound } from './changed-minds/round.ts';
 import { openWindow, type PlayedWindow } from './changed-minds/window.ts';
 import { openCanvasPage } from './kit/canvas-browser.ts';
+import { chooseSeeds } from './kit/random.ts';
 
-/** More with `MORLAVEX_CHANGED_MINDS=300`; one again, or others from it on, with `MORLAVEX_RANDOM_SEED=17`. */
-const { MORLAVEX_CHANGED_MINDS: ROUNDS, MORLAVEX_RANDOM_SEED: FIRST } = process.env;
-const count = Number(ROUNDS ?? (FIRST ? 1 : 5));
-const seeds = Array.from({ length: count }, (_, place) => Number(FIRST ?? 1) + place);
+const seeds = chooseSeeds('MORLAVEX_CHANGED_MINDS', 5);
 const MOST_TOLD = 5;
-const TIMEOUT = Math.max(180_000, count * 30_000);
+const TIMEOUT = Math.max(180_000, seeds.length * 30_000);
 
 let opened: Awaited<ReturnType<typeof openCanvasPage>>;
 let window: PlayedWindow;

@@ -4,14 +4,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { makeNode } from './kit/make-node.ts';
 import { createProjectWorld, DRAFTED_AFTER_MS, idsIn, looksOf } from './kit/project-world.ts';
-import { createRandom } from './kit/random.ts';
+import { chooseSeeds, createRandom } from './kit/random.ts';
 
-/** More with `MORLAVEX_RANDOM_LIVES=500`; one of them again with `MORLAVEX_RANDOM_SEED=17`. */
-const LIVES = Number(process.env.MORLAVEX_RANDOM_LIVES ?? 20);
-const ONLY = process.env.MORLAVEX_RANDOM_SEED;
+const seeds = chooseSeeds('MORLAVEX_RANDOM_LIVES', 20);
 const DAYS = 12;
-
-const seeds = ONLY ? [Number(ONLY)] : Array.from({ length: LIVES }, (_, seed) => seed + 1);
 
 let folder: string;
 beforeEach(() => {

@@ -1,21 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
-import { createRandom, type Random } from '../../tests/kit/random.ts';
+import { chooseSeeds, createRandom, type Random } from '../../tests/kit/random.ts';
 import { expectValidCanvas } from '../../tests/kit/valid-canvas.ts';
 import { connectNodes } from '../document/changes/connecting.ts';
 import { openWithAgent } from './testing.ts';
 
-declare const process: { env: Record<string, string | undefined> };
-
-/**
- * `MORLAVEX_RANDOM_AGENTS=500` runs more of them, `MORLAVEX_RANDOM_SEED=17` only the one with that seed.
- */
-const RUNS = Number(process.env.MORLAVEX_RANDOM_AGENTS ?? 30);
-const ONLY = process.env.MORLAVEX_RANDOM_SEED;
+const seeds = chooseSeeds('MORLAVEX_RANDOM_AGENTS', 30);
 const STEPS = 60;
-
-const seeds = ONLY ? [Number(ONLY)] : Array.from({ length: RUNS }, (_, seed) => seed + 1);
 
 beforeEach(() => {
   vi.spyOn(console, 'debug').mockReturnValue();

@@ -11,7 +11,7 @@ import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 import { IMAGE_MODELS, PROVIDERS, VIDEO_MODELS } from '../../shared/providers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
-import { createRandom, type Random } from '../../tests/kit/random.ts';
+import { chooseSeeds, createRandom, type Random } from '../../tests/kit/random.ts';
 import { withRepairedSettings } from '../document/changes/find-repair.ts';
 import { mendNode, mendNodeAtRest } from '../document/changes/mend-nodes.ts';
 import { getNodeOrder } from '../document/changes/node-order.ts';
@@ -25,8 +25,6 @@ import { resetSessionModelMemory } from '../models/model-memory.ts';
 import { useProviderStatuses } from '../providers/provider-status.ts';
 import { generateNode, queueNode } from '../queue/index.ts';
 import { generateSelection } from './actions/generate-selection.ts';
-
-declare const process: { env: Record<string, string | undefined> };
 
 /** The strict stand-ins of the services. They need the backend's types, which aren't available here. */
 interface CapturedOrders {
@@ -252,10 +250,7 @@ function expectAsShown(request: Record<string, unknown>, shown: WorkflowNode) {
   }
 }
 
-const RUNS = Number(process.env.MORLAVEX_RANDOM_ORDERS ?? 40);
-const seeds = process.env.MORLAVEX_RANDOM_SEED
-  ? [Number(process.env.MORLAVEX_RANDOM_SEED)]
-  : Array.from({ length: RUNS }, (_, seed) => seed + 1);
+const seeds = chooseSeeds('MORLAVEX_RANDOM_ORDERS', 40);
 
 const WAYS_ANYWHERE = Object.entries(WAYS).flatMap(([way, order]) =>
   Object.entries(SURROUNDINGS).map(([place, bridge]) => [way, place, order, bridge] as const),

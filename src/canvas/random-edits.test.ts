@@ -1,7 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
-import { createRandom, type Random } from '../../tests/kit/random.ts';
+import { chooseSeeds, createRandom, type Random } from '../../tests/kit/random.ts';
 import { expectValidCanvas } from '../../tests/kit/valid-canvas.ts';
 import { connectNodes, disconnectNodes } from '../document/changes/connecting.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
@@ -19,17 +19,9 @@ vi.mock('./view/focus.ts', async (original) => ({
   revealNodes: () => {},
 }));
 
-declare const process: { env: Record<string, string | undefined> };
-
-/**
- * `MORLAVEX_RANDOM_EDITS=500` runs more of them, `MORLAVEX_RANDOM_SEED=17` only the one with that seed.
- */
-const RUNS = Number(process.env.MORLAVEX_RANDOM_EDITS ?? 25);
-const ONLY = process.env.MORLAVEX_RANDOM_SEED;
+const seeds = chooseSeeds('MORLAVEX_RANDOM_EDITS', 25);
 /** The number of steps that undo keeps. */
 const STEPS = 50;
-
-const seeds = ONLY ? [Number(ONLY)] : Array.from({ length: RUNS }, (_, seed) => seed + 1);
 
 beforeEach(() => {
   vi.stubGlobal('document', { querySelector: () => null });

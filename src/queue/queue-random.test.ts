@@ -1,17 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
-import { createRandom } from '../../tests/kit/random.ts';
+import { chooseSeeds, createRandom } from '../../tests/kit/random.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { getRunStatus, isLive } from './queue-job.ts';
 import { describeWait } from './queue-waits.ts';
 import { asSaved, openWindow } from './testing.ts';
 
-declare const process: { env: Record<string, string | undefined> };
-
-/** The environment can set how many random stories run, and from which seed. */
-const ROUNDS = Number(process.env.QUEUE_TEST_ROUNDS ?? 30);
-const FIRST_SEED = Number(process.env.QUEUE_TEST_SEED ?? 1);
+const seeds = chooseSeeds('QUEUE_TEST_ROUNDS', 30);
 const STEPS = 40;
 
 beforeEach(() => {
@@ -48,13 +44,13 @@ function buildNodes({ chance, pick, some }: Dice) {
 test(
   'whatever happens on the way, every run ends, nothing is paid twice and nobody waits for ever',
   async () => {
-    for (let seed = FIRST_SEED; seed < FIRST_SEED + ROUNDS; seed += 1) {
+    for (const seed of seeds) {
       await runOnce(createDice(seed)).catch((error) => {
         throw new Error(`Seed ${seed}: ${error.message}`, { cause: error });
       });
     }
   },
-  10_000 + ROUNDS * 500,
+  10_000 + seeds.length * 500,
 );
 
 async function runOnce(dice: Dice) {

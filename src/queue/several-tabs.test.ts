@@ -3,15 +3,11 @@ import type { ProjectAccount } from '../../shared/library-documents.ts';
 import { pause } from '../../shared/pause.ts';
 import { isNodeAtWork } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
-import { createRandom } from '../../tests/kit/random.ts';
+import { chooseSeeds, createRandom } from '../../tests/kit/random.ts';
 import { installPages, type LoadedPage } from '../../tests/kit/several-pages.ts';
 import { createLibrary } from '../workflow/testing.ts';
 
-declare const process: { env: Record<string, string | undefined> };
-
-/** The environment can set how many random plays run, and from which seed. */
-const PLAYS = Number(process.env.TABS_TEST_PLAYS ?? 4);
-const FIRST_SEED = Number(process.env.TABS_TEST_SEED ?? 1);
+const seeds = chooseSeeds('TABS_TEST_PLAYS', 4);
 const STEPS = 25;
 /** One that the Morlavex account pays, which the page orders itself, and one with an own key. */
 const MODELS = ['morlavex-nano-banana-2', 'fal-nano-banana-pro'];
@@ -294,12 +290,12 @@ test(
   'whatever several tabs order, reload and close, each picture is paid once',
   async () => {
     prepareBrowser();
-    for (let seed = FIRST_SEED; seed < FIRST_SEED + PLAYS; seed += 1) {
+    for (const seed of seeds) {
       const { prompts, waiting } = await play(seed);
       expect(prompts.length).toBeGreaterThan(1);
       const twice = prompts.filter((prompt, index) => prompts.indexOf(prompt) !== index);
       expect({ seed, twice, waiting }).toEqual({ seed, twice: [], waiting: [] });
     }
   },
-  60_000 + PLAYS * 10_000,
+  60_000 + seeds.length * 10_000,
 );

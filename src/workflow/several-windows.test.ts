@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { pause } from '../../shared/pause.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
-import { createRandom } from '../../tests/kit/random.ts';
+import { chooseSeeds, createRandom } from '../../tests/kit/random.ts';
 import { installPages, type LoadedPage } from '../../tests/kit/several-pages.ts';
 import * as browserDrafts from '../backend/browser/drafts.ts';
 import type { CanvasChange, CanvasDocument } from '../document/document.ts';
@@ -12,11 +12,7 @@ import { createProject } from './project.ts';
 import type { ProjectLibrary } from './project-library.ts';
 import { createLibrary } from './testing.ts';
 
-declare const process: { env: Record<string, string | undefined> };
-
-/** The environment can set how many random plays run, and from which seed. */
-const PLAYS = Number(process.env.WINDOWS_TEST_PLAYS ?? 25);
-const FIRST_SEED = Number(process.env.WINDOWS_TEST_SEED ?? 1);
+const seeds = chooseSeeds('WINDOWS_TEST_PLAYS', 25);
 const STEPS = 40;
 /** Words are kept after this time, however their window ends. */
 const KEPT_AFTER_MS = 400;
@@ -136,13 +132,13 @@ test.each([
 ])(
   'whatever several windows write and make $name is there in the end',
   async ({ isShared }) => {
-    for (let seed = FIRST_SEED; seed < FIRST_SEED + PLAYS; seed += 1) {
+    for (const seed of seeds) {
       const { lost, questions } = await play(seed, isShared);
       expect({ seed, lost }).toEqual({ seed, lost: [] });
       if (!isShared) expect({ seed, questions }).toEqual({ seed, questions: 0 });
     }
   },
-  10_000 + PLAYS * 1000,
+  10_000 + seeds.length * 1000,
 );
 
 async function play(seed: number, isShared: boolean) {

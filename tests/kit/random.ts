@@ -1,6 +1,18 @@
 import { createSeededRandom } from '../../src/workspace/toolbar/seeded-colors.ts';
 
+declare const process: { env: Record<string, string | undefined> };
+
 export type Random = ReturnType<typeof createRandom>;
+
+/**
+ * The seeds of the rounds that a test plays. The environment can ask for more of them by the name
+ * `setting`, and begin them at another seed: `MORLAVEX_RANDOM_SEED=17` alone plays only that round.
+ */
+export function chooseSeeds(setting: string, usual: number) {
+  const { [setting]: asked, MORLAVEX_RANDOM_SEED: first } = process.env;
+  const count = Number(asked ?? (first ? 1 : usual));
+  return Array.from({ length: count }, (_, place) => Number(first ?? 1) + place);
+}
 
 /** Creates random values, which are the same for the same seed. */
 export function createRandom(seed: number) {
