@@ -70,8 +70,8 @@ const SURROUNDINGS = {
   },
   browser: undefined,
 };
-vi.mock('../backend/local-backend.ts', () => ({
-  async fetchLocalBackend(path: string, { body = '{}' }: { body?: string } = {}) {
+vi.mock('../backend/browser/fetch-beside-page.ts', () => ({
+  async fetchBesidePage(path: string, { body = '{}' }: { body?: string } = {}) {
     if (!isOrder(path)) return Response.json([]);
     requests.push(JSON.parse(body));
     return Response.json({ error: REFUSAL }, { status: 402 });
