@@ -23,7 +23,7 @@ export const generateVideo: Maker = async (
 ) => {
   const { node, runId, jobId } = run;
   const inputs = await readInputs(run, extractLastVideoFrame);
-  const source = changesClip(inputs) ? inputs.motionReferenceUrl : undefined;
+  const source = isMeasured(inputs) ? inputs.motionReferenceUrl : undefined;
   const motionReferenceMeasures = source ? await measureSource(source) : undefined;
   // Both can take long. If the run was cancelled meanwhile, nothing is ordered.
   if (!run.isCurrent()) return;
@@ -69,8 +69,9 @@ export const generateVideo: Maker = async (
   }));
 };
 
-const changesClip = ({ videoMode }: VideoInputs) =>
-  videoMode === 'video-edit' || videoMode === 'extend';
+/** Whether the order depends on how long and how large its clip is. */
+const isMeasured = ({ videoMode }: VideoInputs) =>
+  videoMode === 'video-edit' || videoMode === 'extend' || videoMode === 'motion-control';
 
 /** Reads the inputs. If the model can't extend clips, the last frame becomes the start image. */
 async function readInputs(

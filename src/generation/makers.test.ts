@@ -348,16 +348,19 @@ test.each([
   expect(node()).toMatchObject({ status: 'error', errorMessage: `Cannot trim video: ${reason}` });
 });
 
-test('an order that changes a clip tells how long and how large it is', async () => {
-  const source = makeNode('clip', 'Video', { status: 'success', resultUrl: '/clip.mp4' });
-  for (const [videoMode, motionReferenceMeasures] of [
-    ['video-edit', MEASURES],
-    ['reference', undefined],
+test('an order that depends on its clip tells how long and how large that is', async () => {
+  const shown = { status: 'success', resultUrl: '/clip.mp4' } as const;
+  const inputs = [makeNode('clip', 'Video', shown), makeNode('hero', 'Image', shown)];
+  const dance = { videoModel: 'kie-kling-3.0-motion-control', parentIds: ['clip', 'hero'] };
+  for (const [fields, sentMode, motionReferenceMeasures] of [
+    [{ videoMode: 'video-edit' }, 'video-edit', MEASURES],
+    [{ videoMode: 'reference', ...dance }, 'motion-control', MEASURES],
+    [{ videoMode: 'reference' }, 'reference', undefined],
   ] as const) {
-    const fields: Partial<WorkflowNode> = { ...VIDEO, videoMode, parentIds: ['clip'] };
-    const { press, requests } = openWindow({ ...fields, type: 'Video' }, [source]);
+    const clip: Partial<WorkflowNode> = { ...VIDEO, type: 'Video', parentIds: ['clip'], ...fields };
+    const { press, requests } = openWindow(clip, inputs);
     await press();
-    expect(requests).toMatchObject([{ videoMode }]);
+    expect(requests).toMatchObject([{ videoMode: sentMode }]);
     expect(requests[0]?.motionReferenceMeasures).toEqual(motionReferenceMeasures);
   }
 });

@@ -180,21 +180,24 @@ test('a recording from a Mac reaches the provider as a video', async () => {
   });
 });
 
-test('without FFmpeg, an edit needs the measures that the window has taken', async () => {
-  const { bench, generate, sent } = setUp();
-  record(...film('red'), join(bench.settings.VIDEOS_DIR, 'film.mp4'));
-  vi.stubEnv('FFMPEG_PATH', '/no/such/ffmpeg');
-  const edit = { videoMode: 'video-edit', motionReferenceUrl: '/library/videos/film.mp4' };
-  expect(await generate(edit)).toMatchObject({
-    status: 400,
-    body: { error: expect.stringMatching(/nothing was ordered.*FFmpeg is not installed/) },
-  });
-  expect(bench.videos).not.toHaveBeenCalled();
-  const measures = { seconds: 1, width: 64, height: 64 };
-  expect(await sent({ ...edit, motionReferenceMeasures: measures })).toMatchObject({
-    sourceMeasures: measures,
-  });
-});
+test.each(['video-edit', 'motion-control'])(
+  'without FFmpeg, an order for %s needs the measures that the window has taken',
+  async (videoMode) => {
+    const { bench, generate, sent } = setUp();
+    record(...film('red'), join(bench.settings.VIDEOS_DIR, 'film.mp4'));
+    vi.stubEnv('FFMPEG_PATH', '/no/such/ffmpeg');
+    const order = { videoMode, motionReferenceUrl: '/library/videos/film.mp4' };
+    expect(await generate(order)).toMatchObject({
+      status: 400,
+      body: { error: expect.stringMatching(/nothing was ordered.*FFmpeg is not installed/) },
+    });
+    expect(bench.videos).not.toHaveBeenCalled();
+    const measures = { seconds: 1, width: 64, height: 64 };
+    expect(await sent({ ...order, motionReferenceMeasures: measures })).toMatchObject({
+      sourceMeasures: measures,
+    });
+  },
+);
 
 /** Records a clip and fills it up with free space, which takes no room on the disk. */
 function recordLarge(path: string, megabytes: number) {

@@ -69,13 +69,13 @@ async function chooseMeasures(
     return { ...asked, sourceMeasures: undefined };
   }
   const sourceMeasures = (await measureClip(address)) ?? sent.motionReferenceMeasures;
-  if (videoMode !== 'video-edit' && videoMode !== 'extend') return { ...asked, sourceMeasures };
   if (!sourceMeasures && !(await isFFmpegAvailable())) {
     throw new Failure(
       `The source video can't be measured, so nothing was ordered: FFmpeg is not installed. ${installAdvice('ffmpeg')}`,
       { statusCode: 400 },
     );
   }
+  if (videoMode !== 'video-edit' && videoMode !== 'extend') return { ...asked, sourceMeasures };
   const settings = takeSettingsFromSource({ ...asked, modelId, videoMode }, sourceMeasures);
   return { ...settings, sourceMeasures };
 }
