@@ -134,6 +134,28 @@ test('Veo is ordered and read at addresses of its own', async () => {
   expect(await ask()).toMatchObject({ status: 'error', errorMessage: 'Too dark' });
 });
 
+test.each([
+  ['kie-veo3-fast', 1, [200, 400, 'white']],
+  ['kie-grok-imagine-video-1-5-preview', 2, [200, 400, 'white']],
+  // A single picture decides the shape of the clip, so it gets a margin.
+  ['kie-grok-imagine-video-1-5-preview', 1, [1280, 720, 'black']],
+] as const)('a wide clip of %s with upright references (%d) shows them whole', async (...given) => {
+  const [modelId, count, expected] = given;
+  const images = ['white', 'ivory'].slice(0, count).map(async (background) => {
+    const upright = { ...create, width: 200, height: 400, background };
+    return `data:image/png;base64,${(await sharp({ create: upright }).png().toBuffer()).toString('base64')}`;
+  });
+  const referenceImages = await Promise.all(images);
+  const order = { modelId, prompt: 'A boat', aspectRatio: '16:9', duration: 8, apiKey };
+  await generateKieVideo({ ...order, referenceImages });
+  const orders = [...(await notesOf(CREATE)), ...(await notesOf('POST /kie/api/v1/veo/generate'))];
+  const { imageUrls, input = {} } = orders[0]!.order;
+  const [address] = imageUrls ?? input.image_urls;
+  const sent = sharp(await (await fetch(address)).arrayBuffer());
+  const { data, info } = await sent.raw().toBuffer({ resolveWithObject: true });
+  expect([info.width, info.height, data[0]! > 200 ? 'white' : 'black']).toEqual(expected);
+});
+
 test('an upload is tried twice where it may help, and large ones go as files', async () => {
   const upload = (mediaBase64: string) => uploadBase64MediaToKie({ mediaBase64, apiKey });
   await sandbox.addFault(UPLOAD, { status: 503 });
