@@ -206,6 +206,20 @@ test('the inputs of a clip are made ready, and an edit has the size of its sourc
   expect(edited.response_format[0].resolution).toBe('1080p');
 });
 
+test('where only the window could measure a clip, its edit has that size, too', async () => {
+  await using gateway = await setUp({ 'POST /v1beta/interactions': [{ status: 400, body: {} }] });
+  const edit = {
+    ...OMNI,
+    videoModel: 'morlavex-gemini-omni-1.1',
+    videoMode: 'video-edit',
+    motionReferenceUrl: 'data:video/mp4;base64,AAAA',
+    motionReferenceMeasures: { width: 1920, height: 1080, seconds: 4 },
+  };
+  await expect(gateway.client.generateVideo(edit)).rejects.toThrow();
+  const [{ body = '' } = {}] = gateway.requests;
+  expect(JSON.parse(body).response_format[0].resolution).toBe('1080p');
+});
+
 test('interactions go through the account service, or straight to the gateway when it has none', async () => {
   const content = [{ type: 'video', data: 'AAAA', mime_type: 'video/webm' }];
   const steps = [{ type: 'model_output', content }];
