@@ -3,6 +3,7 @@ import { generatePikaImage, generatePikaVideo } from '../server/services/pika/ge
 import { getPikaJobRecord } from '../server/services/pika/jobs.ts';
 import { pika } from '../server/services/pika/provider.ts';
 import { buildPikaRequest } from '../server/services/pika/request.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../shared/services/paid-request.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a job. */
@@ -89,6 +90,14 @@ test('only the word of Pika ends a job, and foreign hosts never see the key', as
   ]);
   await expect(getPikaJobRecord({ taskId: 'j', apiKey })).rejects.toMatchObject({
     statusCode: 404,
+  });
+});
+
+test('a job that is finished without a result ends after a few looks', async () => {
+  await sandbox.addFault(LOOK, { answer: { id: 'j', status: 'completed', output: {} }, times: 5 });
+  await expect(generatePikaVideo(CLIP)).rejects.toMatchObject({
+    taskEnded: true,
+    message: `Pika completed without a video URL. ${MAY_HAVE_BEEN_CHARGED}`,
   });
 });
 

@@ -92,6 +92,9 @@ test('a picture that failed leaves the others, and a trouble with the question i
     status: 'error',
     errorMessage: 'Too dark',
   });
+  const empty = answer({ taskUUID: 't', status: 'success' });
+  expect(() => taskRecordFromPayload(empty, wanted)).toThrow('without a result');
+  expect(() => taskRecordFromPayload(empty, { taskId: 't' })).toThrow('without a result');
   const apart = { ...answer(drawn), errors: [{ taskUUID: 't', message: 'Too dark' }] };
   expect(taskRecordFromPayload(apart, wanted)).toMatchObject({
     status: 'success',

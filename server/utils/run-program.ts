@@ -74,8 +74,11 @@ export function runAtExit(step: () => unknown) {
   };
 }
 
-/** The signals that would end the process without its "exit" event, with their exit codes. */
-const SIGNALS = { SIGINT: 130, SIGTERM: 143 };
+/**
+ * The signals that would end the process without its "exit" event, with their exit codes. SIGHUP comes when
+ * its terminal is closed.
+ */
+const SIGNALS = { SIGHUP: 129, SIGINT: 130, SIGTERM: 143 };
 
 function watchForEnd() {
   if (isWatching) return;
@@ -84,6 +87,7 @@ function watchForEnd() {
     for (const step of [...lastSteps].reverse()) step();
   });
   for (const [signal, code] of Object.entries(SIGNALS)) {
-    process.once(signal, () => process.exit(code));
+    // A closed terminal sends its signal twice: the second one must not break off the steps above.
+    process.on(signal, () => process.exit(code));
   }
 }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
+import { finishedWithoutResult, saysNothingIsThere } from '../../../shared/services/follow-task.ts';
 import {
   MAY_HAVE_BEEN_CHARGED,
   type OrderWatch,
@@ -83,8 +84,9 @@ export async function readPikaJob(
   const found = collectPikaResultUrls(job);
   const urls = found.length > 0 ? found : [urlOf(await getPikaJobContent(taskId, apiKey))];
   if (!urls[0]) {
-    const errorMessage = `Pika completed without ${type === 'image' ? 'an image' : 'a video'} URL.`;
-    return { status: 'error', providerState, errorMessage, raw: job };
+    throw finishedWithoutResult(
+      `Pika completed without ${type === 'image' ? 'an image' : 'a video'} URL.`,
+    );
   }
   const media = urls.map(
     (url): GeneratedMedia => ({
@@ -107,5 +109,11 @@ export function collectPikaResultUrls({ output, content }: Fields) {
   return places.map(urlOf).filter(Boolean);
 }
 
-export const getPikaJobContent = (taskId: string, apiKey: string) =>
-  askPika(`${jobPath(taskId)}/content`, { apiKey, label: 'Pika job content' });
+/** The content of a finished job. Empty if Pika has none. */
+const getPikaJobContent = (taskId: string, apiKey: string) =>
+  askPika(`${jobPath(taskId)}/content`, { apiKey, label: 'Pika job content' }).catch(
+    (error): Fields => {
+      if (saysNothingIsThere(error)) return {};
+      throw error;
+    },
+  );

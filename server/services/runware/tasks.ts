@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
+import { finishedWithoutResult } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import {
@@ -67,6 +68,9 @@ export function taskRecordFromPayload(
   { taskId, type = 'video', expectedResults = 1 }: WantedTask,
 ): RunwareTaskRecord {
   const items = answer.items.filter(({ taskUUID }) => taskUUID === taskId);
+  if (items.length > 0 && items.every(isEmpty) && answer.errors.length === 0) {
+    throw finishedWithoutResult('Runware finished the task without a result');
+  }
   if (type === 'image' && items.length > 0) {
     // A failed picture may also be listed among the errors.
     const errors = answer.errors.filter(
@@ -86,6 +90,9 @@ export function taskRecordFromPayload(
 
 const stateOf = ({ status }: Fields) => textOf(status).toLowerCase();
 const hasFailed = (item: Fields) => FAILED.includes(stateOf(item));
+/** Whether the item is finished, but without a picture or a clip. */
+const isEmpty = (item: Fields) =>
+  stateOf(item) === 'success' && !pictureOf(item) && !textOf(item.videoURL);
 
 function failed(item: Fields, httpStatus?: number): RunwareTaskRecord {
   return {
