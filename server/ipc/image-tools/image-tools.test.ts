@@ -12,6 +12,7 @@ import { listAssetHistory } from '../../services/library/asset-history-store.ts'
 import { createLibraryFolders, mediaFoldersOf } from '../../services/library/library-dir.ts';
 import {
   clearManagedProviderCredentials,
+  getManagedProviderCredential,
   installManagedProviderBootstrap,
 } from '../../services/providers/managed-provider-credentials.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
@@ -34,9 +35,9 @@ async function startServices(
   isReleaseLost = () => false,
 ) {
   const gateway = await startLocalService(() => answers.shift());
-  const session = (apiKey: string) => ({
+  const session = (apiKey: string, userId = 'ada') => ({
     managedProvider: {
-      ...({ status: 'ready', baseUrl: gateway.url, userId: 'ada' } as const),
+      ...({ status: 'ready', baseUrl: gateway.url, userId } as const),
       credentials: { reve: { apiKey, models: ['fal-upscale-crisp', 'fal-outpaint-bria'] } },
     },
   });
@@ -47,8 +48,8 @@ async function startServices(
   });
   const libraryDir = temporaryFolder('image-tools');
   createLibraryFolders(libraryDir);
-  const signIn = () =>
-    installManagedProviderBootstrap(session('old'), {
+  const signIn = (userId?: string) =>
+    installManagedProviderBootstrap(session('old', userId), {
       idToken: 'token',
       backendBaseUrl: cloud.url,
     });
@@ -242,6 +243,31 @@ test('two presses at once are one order', async () => {
   expect(await Promise.all(pressed)).toMatchObject([{ ok: true }, { ok: true }]);
   expect(services.edits()).toHaveLength(1);
 });
+
+test.each(['the use is reserved', 'the key is refused'])(
+  'whoever signs in while %s pays for no edit of the person before',
+  async (moment) => {
+    const answerAndChange = (answer: ServiceAnswer): ServiceAnswer => ({
+      ...answer,
+      get body() {
+        services.signIn('bob');
+        return answer.body;
+      },
+    });
+    const reserved = { body: { reservationId: 'reserved/1' } };
+    const refused = { status: 401, body: {} };
+    const isReserving = moment === 'the use is reserved';
+    await using services = await startServices(
+      [isReserving ? edited : answerAndChange(refused), edited],
+      isReserving ? answerAndChange(reserved) : reserved,
+    );
+    services.signIn();
+    expect(await services.tools().handlers.upscale?.(request)).toMatchObject({ ok: false });
+    expect(services.edits()).toHaveLength(isReserving ? 0 : 1);
+    expect(services.releases()).toHaveLength(1);
+    expect(getManagedProviderCredential('reve').userId).toBe('bob');
+  },
+);
 
 const disk = mountSmallDisk();
 afterAll(() => disk?.remove());

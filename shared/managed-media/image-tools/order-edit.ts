@@ -1,4 +1,5 @@
 import type { ImageToolResult } from '../../image-tool-answers.ts';
+import { generationCancelled } from '../../services/follow-task.ts';
 import type { ManagedMediaCredential } from '../options.ts';
 import type { EditEndings } from './edit-endings.ts';
 import { callLiteLLMImageEdit } from './image-edit.ts';
@@ -23,6 +24,11 @@ export async function orderEdit(
     endings.remember(open);
   };
 
+  /** Whoever signs in meanwhile would pay for the edit. */
+  function requireSameAccount() {
+    if (userId && host.userId() !== userId) throw generationCancelled();
+  }
+
   async function order() {
     host.edits.write(open);
     try {
@@ -36,8 +42,10 @@ export async function orderEdit(
           fetchLink: host.fetchLink,
           onLink: (link) => note({ link }),
         });
+      requireSameAccount();
       const picture = await send(host.credentialFor(model)).catch(async (error) => {
         if (error.statusCode !== 401 || open.link) throw error;
+        requireSameAccount();
         return send(await host.repairCredential(model, person));
       });
       await endings.savePicture(open, picture.imageDataUrl, host.isConnected);
