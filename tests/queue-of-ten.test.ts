@@ -192,3 +192,29 @@ test('a queue that was killed goes on: what was sent is not sent again, the rest
   const told = find('node-failure').filter({ hasText: 'may have been charged' });
   await expect.poll(() => told.count()).toBe(5);
 });
+
+test('a key that is held down orders one picture, and a double click on "Cancel" doesn’t give it up', async () => {
+  const { window } = running.application;
+  const made = await received();
+  await openNewCanvas(window);
+  await find('canvas-background').dblclick({ position: { x: 600, y: 250 } });
+  await find('context-menu-item-image').click();
+  await find('node-prompt-input').fill('A fox in the rain');
+  await window.keyboard.down('Control');
+  await window.keyboard.down('Enter');
+  await window.getByRole('img', { name: 'Generated' }).waitFor(PATIENCE);
+  await window.keyboard.down('Enter');
+  await window.keyboard.up('Enter');
+  await window.keyboard.up('Control');
+
+  await misbehave({ delayMs: 600_000 });
+  await find('node-generate-button').click();
+  await expect.poll(received, PATIENCE).toBe(made + 2);
+  const cancel = (await find('generation-cancel').boundingBox())!;
+  // "Stop waiting" appears under the right half of the button.
+  await window.mouse.dblclick(cancel.x + 0.8 * cancel.width, cancel.y + 0.8 * cancel.height);
+  await find('generation-keep-waiting').click();
+  await gateway('faults', { method: 'DELETE' });
+  await find('generation-loader').waitFor({ state: 'detached' });
+  expect(await submissions(running.profile, 'A fox in the rain')).toBe(2);
+});

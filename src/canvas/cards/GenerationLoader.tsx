@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react';
 import type { AppearanceSettings } from '../../ui/appearance.ts';
 import { Button } from '../../ui/button.tsx';
+import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
 import { LoaderLight } from './LoaderLight.tsx';
 import styles from './loader.module.css';
 
@@ -76,7 +77,10 @@ interface LoaderButtonProps {
   onPress(): void;
 }
 
-/** A button on the loader. Pressing it neither selects nor drags the card. */
+/**
+ * A button on the loader. Pressing it neither selects nor drags the card. Often another one takes its place,
+ * which a double click must not press too.
+ */
 export const LoaderButton = ({ onPress, ...rest }: LoaderButtonProps) => (
   <Button
     {...rest}
@@ -84,7 +88,7 @@ export const LoaderButton = ({ onPress, ...rest }: LoaderButtonProps) => (
     onPointerDown={(event) => event.stopPropagation()}
     onClick={(event) => {
       event.stopPropagation();
-      onPress();
+      ignoreDoubleClick(onPress)(event);
     }}
   />
 );

@@ -110,6 +110,8 @@ export function NodePromptEditor({ id, describedBy, onSubmit, onImprove }: NodeP
     event.stopPropagation();
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
       event.preventDefault();
+      // A key that is held down would order again as soon as each result is there.
+      if (event.repeat) return;
       if (onSubmit) onSubmit();
       else {
         generateFrom(id, event.currentTarget);
