@@ -249,6 +249,18 @@ test('a changed node is not made as it was planned, unless its prompt was being 
   expect(node('x').status).toBe('queued');
 });
 
+test('what waits for better words is not ordered with the old ones when the improvement fails', async () => {
+  const { queue, provider, node, improve } = await openWindow([image('a')]);
+  improve('a', true);
+  queue.triggerQueue({ targetNodeIds: ['a'] });
+  improve('a', false);
+  expect(node('a')).toMatchObject({ status: 'error', errorMessage: expect.any(String) });
+  expect(provider.jobs.size).toBe(0);
+
+  queue.triggerQueue({ targetNodeIds: ['a'] });
+  expect(provider.prompts.get('a')).toBe(node('a').prompt);
+});
+
 test('a waiting clip whose length is changed is taken out, as its card says', async () => {
   const clip = makeNode('clip', 'Video', { prompt: 'clip', parentIds: ['a'], videoDuration: 4 });
   const { canvas, queue, provider, node } = await openWindow([image('a'), clip]);

@@ -2,7 +2,7 @@ import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.t
 import type { NodeIndex } from '../../document/node-index.ts';
 import { describeFailedInput, RETRY_MAKES_INPUT } from '../failed-inputs.ts';
 import type { QueueJob } from '../queue-job.ts';
-import { isOutdated, readInputs } from '../queue-plan.ts';
+import { isOutdated, promptOf, readInputs } from '../queue-plan.ts';
 import {
   findMissingInputs,
   hasFailedForGood,
@@ -23,6 +23,11 @@ export interface OrderSources {
   /** The nodes with which a waiting job is ordered. */
   nodesFor(job: QueueJob): NodeIndex;
 }
+
+const UNIMPROVED = {
+  message: 'The prompt could not be improved, so nothing was ordered.',
+  action: 'Generate again to order it with the present words.',
+};
 
 /** Starts the queued jobs whose inputs are ready, up to the limit of running jobs. */
 export function dispatchJobs(
@@ -92,6 +97,7 @@ function dispatchJob(
   if (!renewed && isOutdated(job, node)) {
     return failJobsOf(node.id, { message: OUTDATED }, queue);
   }
+  if (renewed && isUnimproved(job, node)) return failJobsOf(node.id, UNIMPROVED, queue);
   const lost = job.failurePolicy === 'halt_dependents' && missing.find(hasFailedForGood);
   if (lost) {
     const message = describeFailedInput(lost.parent);
@@ -107,6 +113,13 @@ function dispatchJob(
   // Any other status belongs to an earlier run.
   return isNodeAtWork(node) ? [start] : [start, changeNode(node.id, { status: 'queued' })];
 }
+
+/**
+ * Whether the improvement that the job has waited for brought no words: it has failed, or its window was
+ * closed.
+ */
+const isUnimproved = ({ inputSignature }: QueueJob, { prompt, lastImprovedPrompt }: WorkflowNode) =>
+  prompt === promptOf(inputSignature) && prompt !== lastImprovedPrompt;
 
 /** The reason for waiting, as it appears in the log. */
 function describeReason(node: WorkflowNode, missing: readonly MissingInput[]) {
