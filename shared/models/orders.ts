@@ -180,7 +180,7 @@ export function checkOrder(order: Order): OrderChange[] {
       const reason = instead[what] === undefined ? `${model.name} has no ${name} here.` : refusal;
       return { what, instead: instead[what], reason };
     }
-    if (isOffered || value === 1) return [];
+    if (isOffered || value === 1 || isAutomatic(value)) return [];
     return { what, reason: `${model.name} has no ${name} to choose here.`, hasNoEffect: true };
   });
 }
@@ -200,11 +200,14 @@ export function getSentSettings(order: Order): ModelSettings {
   );
 }
 
+/** Whether the value leaves the choice to the model. */
+const isAutomatic = (value: unknown) => /^\s*(auto|adaptive)\s*$/i.test(String(value));
+
 /** Whether the value is accepted. "Auto" accepts every value. */
 const isSameChoice = (value: unknown, instead: unknown) =>
   value === instead ||
-  (typeof value === 'string' &&
-    ['auto', 'adaptive', String(instead).toLowerCase()].includes(value.trim().toLowerCase()));
+  isAutomatic(value) ||
+  (typeof value === 'string' && value.trim().toLowerCase() === String(instead).toLowerCase());
 
 function refuseCount(model: CatalogModel, { inputs }: NodeFeed) {
   const most = getImageInputLimit(model.id);

@@ -259,6 +259,21 @@ test.each([
   expect(card().aspectRatio).toBe('9:16');
 });
 
+test('the panel of a picture says that its model takes no shape, if one was chosen', () => {
+  addCard('Image');
+  chooseModel('card', 'fal-seedream-5-pro');
+  expect(readNotice()).toBe('');
+  changeSettings('card', { resolution: '2K' });
+  chooseModel('card', 'fal-nano-banana-2');
+  changeSettings('card', { aspectRatio: '9:16' });
+  const chosen = orderOf(card());
+  chooseModel('card', 'fal-seedream-5-pro');
+  expect(readNotice()).toBe('Seedream 5.0 Pro has no aspect ratio to choose here.');
+  chooseModel('card', 'fal-nano-banana-2');
+  expect(readNotice()).toBe('');
+  expect(orderOf(card())).toEqual(chosen);
+});
+
 const MANAGED = ALL_MODEL_IDS.filter((id) => id.startsWith('morlavex-'));
 const LITE = 'morlavex-nano-banana-2-lite';
 

@@ -1,7 +1,13 @@
 import type { SettingOf } from '../../shared/generation-settings.ts';
 import { type CatalogModel, findCatalogModel } from '../../shared/models/model-settings.ts';
 import { feedFrom } from '../../shared/models/node-feed.ts';
-import { checkOrder, formatValue, nameSetting, type Order } from '../../shared/models/orders.ts';
+import {
+  checkOrder,
+  formatValue,
+  getInheritedSettings,
+  nameSetting,
+  type Order,
+} from '../../shared/models/orders.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 import type { NodeChoice } from '../../shared/workflow-node.ts';
 import { whyUnusable } from './model-trouble.ts';
@@ -45,13 +51,18 @@ function describeModel(
 }
 
 function describeSettings(order: Order, { settings = {}, unchosen = [] }: NodeChoice): string[] {
-  // A node keeps a resolution that has no effect on its order.
-  const asked = { resolution: order.settings?.resolution, ...settings };
+  // A node keeps a shape and a resolution that have no effect on its order.
+  const { aspectRatio, resolution } = order.settings ?? {};
+  const asked = { aspectRatio, resolution, ...settings };
+  const inherited: readonly SettingOf[] = getInheritedSettings(order);
   const names = (Object.keys(asked) as SettingOf[]).filter((name) => !unchosen.includes(name));
   const changes = names.flatMap((name) => {
     const chosen = asked[name] ?? undefined;
     return checkOrder({ ...order, settings: { ...order.settings, [name]: chosen } })
-      .filter(({ what, instead, hasNoEffect }) => what === name && (instead || !hasNoEffect))
+      .filter(
+        ({ what, instead, hasNoEffect }) =>
+          what === name && (instead || !hasNoEffect || !inherited.includes(name)),
+      )
       .map(({ instead, reason }) => ({ name, chosen, instead, reason }));
   });
   const replaced = changes.filter(({ instead }) => instead !== undefined);
