@@ -114,7 +114,7 @@ test('a model that cannot be used gives way with a reason, and the project stays
   await select('fed-by-3');
   const notice = await page.getByTestId('node-model-notice').textContent();
   expect(notice).toBe(
-    'Nano Banana Pro needs your own Google key. Image takes its place. Your Morlavex account pays for it.',
+    'Nano Banana Pro needs your own Google key. Image takes its place. Your Morlavex account pays for it. Image doesn’t take the resolution 4K here. It is 1K now.',
   );
   expect(await node('fed-by-3')).toMatchObject({ imageModel: 'morlavex-nano-banana-2' });
   expect(await page.evaluate(() => canvas.getState().version)).toBe(before);
