@@ -50,6 +50,7 @@ const INPUTS = [
   makeNode('upright film', 'Video', made('9/16', '/library/videos/a.mp4')),
   makeNode('wide film', 'Video', made('16/9', '/library/videos/b.mp4')),
   makeNode('hero', 'Character', made('1/1')),
+  makeNode('uncut film', 'Video Trim', { parentIds: ['upright film'] }),
 ];
 
 const indexNow = () => indexNodes(canvas.getState().nodes);
@@ -125,6 +126,11 @@ const DETOURS: Record<string, Detour> = {
     there: () => chooseModel('card', 'runware-kling-3-turbo'),
     back: () => chooseModel('card', 'kie-kling-3.0'),
     told: 'Kling 3.0 Turbo doesn’t take the aspect ratio 9:16 and the duration 12 s here. They are 16:9 and 8 s now.',
+  },
+  'a model without these settings': {
+    there: () => chooseModel('card', 'fal-kling-3-turbo'),
+    back: () => chooseModel('card', 'kie-kling-3.0'),
+    told: 'Kling 3.0 Turbo has no aspect ratio to choose here.',
   },
   'other uses of a clip': {
     start: () => connect('wide film'),
@@ -204,6 +210,20 @@ describe.each(Object.entries(DETOURS))('after %s', (_, { start, there, back, tol
   });
 });
 
+test('a clip that is being made says which model makes it, and which the next', () => {
+  chooseClip();
+  loseKey();
+  look();
+  canvas.amend({ kind: 'patch', id: 'card', patch: { status: 'loading' } });
+  expect(readNotice()).toBe(`Kling 3.0 needs your own Kie key. ${OMNI}`);
+  renewKey();
+  expect(readNotice()).toMatch(
+    /^Video Omni makes this one. Your Morlavex account pays for it. Kling 3.0 makes the next./,
+  );
+  canvas.amend({ kind: 'patch', id: 'card', patch: { status: 'success' } });
+  expect(readNotice()).toBe('');
+});
+
 test('a copy that is pasted while the key is missing has the chosen model, too', () => {
   chooseClip();
   const chosen = orderOf(card());
@@ -248,6 +268,7 @@ test.each([
   ['wide photo', '16:9'],
   ['upright film', '9:16'],
   ['hero', '16:9'],
+  ['uncut film', '9:16'],
 ])('a clip whose shape nobody has chosen is made from %s in %s', (id, aspectRatio) => {
   addCard('Video');
   connect(id);
@@ -272,6 +293,18 @@ test('the panel of a picture says that its model takes no shape, if one was chos
   chooseModel('card', 'fal-nano-banana-2');
   expect(readNotice()).toBe('');
   expect(orderOf(card())).toEqual(chosen);
+});
+
+test('a clip between two pictures has the shape of the first, whichever that is', () => {
+  addCard('Video');
+  chooseModel('card', 'fal-seedance-2');
+  ['upright photo', 'wide photo'].forEach(connect);
+  look();
+  expect(card().aspectRatio).toBe('9:16');
+  const [places] = getVideoSwitches(card(), getVideoSetup(card(), indexNow()));
+  canvas.edit({ kind: 'patch', id: 'card', patch: places!.patch });
+  look();
+  expect(card().aspectRatio).toBe('16:9');
 });
 
 const MANAGED = ALL_MODEL_IDS.filter((id) => id.startsWith('morlavex-'));

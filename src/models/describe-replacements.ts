@@ -40,28 +40,33 @@ function describeModel(
   }
   const chosen = findCatalogModel(chosenId);
   if (chosen === now) return `The fast mode of ${now.name} takes no references.`;
+  const name = uniqueModelName(now, chosen ? [chosen] : []);
+  const payer = chosen?.provider === now.provider ? '' : describePayer(now);
   const trouble = chosen && whyUnusable(chosen, feed, activeModelIds);
-  const reason = chosen
-    ? `${chosen.name} ${trouble ?? 'can’t be used here'}.`
-    : 'The model of this node is no longer there.';
-  const change = `${uniqueModelName(now, chosen ? [chosen] : [])} takes its place.`;
-  return [reason, change, chosen?.provider === now.provider ? '' : describePayer(now)]
-    .filter(Boolean)
-    .join(' ');
+  // A node that is being made keeps its model until then.
+  const sentences =
+    chosen && !trouble
+      ? [`${name} makes this one.`, payer, `${uniqueModelName(chosen, [now])} makes the next.`]
+      : [
+          chosen ? `${chosen.name} ${trouble}.` : 'The model of this node is no longer there.',
+          `${name} takes its place.`,
+          payer,
+        ];
+  return sentences.filter(Boolean).join(' ');
 }
 
 function describeSettings(order: Order, { settings = {}, unchosen = [] }: NodeChoice): string[] {
-  // A node keeps a shape and a resolution that have no effect on its order.
-  const { aspectRatio, resolution } = order.settings ?? {};
-  const asked = { aspectRatio, resolution, ...settings };
-  const inherited: readonly SettingOf[] = getInheritedSettings(order);
+  // A node keeps settings that have no effect on its order.
+  const { aspectRatio, resolution, videoDuration } = order.settings ?? {};
+  const asked = { aspectRatio, resolution, videoDuration, ...settings };
+  const given = getSettingsFromInputs(order);
   const names = (Object.keys(asked) as SettingOf[]).filter((name) => !unchosen.includes(name));
   const changes = names.flatMap((name) => {
     const chosen = asked[name] ?? undefined;
     return checkOrder({ ...order, settings: { ...order.settings, [name]: chosen } })
       .filter(
         ({ what, instead, hasNoEffect }) =>
-          what === name && (instead || !hasNoEffect || !inherited.includes(name)),
+          what === name && (instead || !hasNoEffect || !given.includes(name)),
       )
       .map(({ instead, reason }) => ({ name, chosen, instead, reason }));
   });
@@ -78,6 +83,13 @@ function describeSettings(order: Order, { settings = {}, unchosen = [] }: NodeCh
     ...reasons,
   ];
 }
+
+/** The settings that the inputs determine. A clip has the shape of its frames. */
+const getSettingsFromInputs = (order: Order): SettingOf[] => {
+  const { type, feed = feedFrom([]) } = order;
+  const hasFrames = type === 'Video' && feed.inputs.length > 0 && feed.mode !== 'reference';
+  return [...getInheritedSettings(order), ...(hasFrames ? (['aspectRatio'] as const) : [])];
+};
 
 const list = new Intl.ListFormat('en');
 
