@@ -223,6 +223,22 @@ test.each<{
   },
 );
 
+test('what was about to be sent when the window closed is shown as sent, and goes out if it was not', async () => {
+  const order = { generationJobId: 'job', generationCancelable: false };
+  const { recovery, node, backendSays } = openWindow({ status: 'queued', ...order });
+  const resume = () => recovery.resumeJob('a', { jobId: 'job', isWanted: () => true });
+  backendSays({ status: 'none' });
+  const isTakenUp = resume();
+  expect(node()?.status).toBe('loading');
+  expect(await isTakenUp).toBe(false);
+  expect(node()?.status).toBe('queued');
+
+  backendSays({ status: 'success', resultUrl: '/new.png' });
+  expect(await resume()).toBe(true);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(keys([node()?.resultUrl])).toEqual(['/new.png']);
+});
+
 test.each([
   ['is being made elsewhere', { status: 'pending', generationStartedAt: after(5) }, 'loading'],
   [
@@ -262,15 +278,21 @@ test('what another window has ordered, which only that one knows, is ordered aga
     generationJobId: 'elsewhere',
   });
   backendSays({ status: 'none' });
-  expect(await recovery.showOrderElsewhere('a', 'elsewhere')).toBe(false);
-  expect(await recovery.showOrderElsewhere('a', 'mine')).toBe(true);
+  let isWanted = false;
+  const show = (jobId: string) =>
+    recovery.showOrderElsewhere('a', { jobId, isWanted: () => isWanted });
+  expect(await show('mine'), 'given up meanwhile').toBe(true);
+  expect(node()?.status).toBe('idle');
+  isWanted = true;
+  expect(await show('elsewhere')).toBe(false);
+  expect(await show('mine')).toBe(true);
   canvas.adopt(document, { workflowId: 'project', revision: 2 });
   expect(node()).toMatchObject({
     status: 'error',
     errorMessage: expect.stringContaining('Another window'),
     generationJobId: 'elsewhere',
   });
-  expect(await recovery.showOrderElsewhere('a', 'mine')).toBe(false);
+  expect(await show('mine')).toBe(false);
 });
 
 test('a card shows the order and the failure that another window has saved', async () => {

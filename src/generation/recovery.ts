@@ -24,10 +24,19 @@ interface ResumedJob {
   isWanted(): boolean;
 }
 
+/** Whether the order was about to be sent when the node was last saved. */
+const wasGoingOut = (node: WorkflowNode | undefined, jobId: string) =>
+  node?.generationJobId === jobId && node.generationCancelable === false;
+
 /** Fetches the results of generations that this window isn't running, for example after a restart. */
 export function createGenerationRecovery(dependencies: RecoveryDependencies) {
   const { canvas, updateNode, getStatus } = dependencies;
-  const { checkAll } = createStatusChecks(dependencies);
+  /** The nodes that are shown as sent until it is known whether an earlier session has sent their order. */
+  const resuming = new Set<string>();
+  const { checkAll } = createStatusChecks({
+    ...dependencies,
+    isGenerationActive: (id) => resuming.has(id) || dependencies.isGenerationActive(id),
+  });
   const askedAtOpening = new Set<string>();
   /** The orders of other windows of which the person was told. */
   const told = new Set<string>();
@@ -111,31 +120,44 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
      */
     async resumeJob(nodeId: string, { jobId, askedAt, isWanted }: ResumedJob) {
       const { workflowId } = canvas.getState();
-      // An order that was certainly sent is shown as such at once, however long the backend takes to answer.
-      if (!dependencies.wasSent(jobId)) {
-        const answer =
-          workflowId && (await getStatus(nodeId, workflowId, jobId).catch(() => undefined));
-        if (!isWanted() || canvas.getNode(nodeId)?.status !== 'queued') return true;
-        if (!answer || answer.status === 'none') return false;
+      const showAsSent = () =>
+        updateNode(nodeId, {
+          status: 'loading',
+          generationJobId: jobId,
+          generationStartTime: askedAt ?? Date.now(),
+        });
+      // An order that was sent, or was about to be, is shown as such at once, however long the backend takes
+      // to answer.
+      const wasSent = dependencies.wasSent(jobId);
+      const mayBeSent = wasSent || wasGoingOut(canvas.getNode(nodeId), jobId);
+      if (mayBeSent) showAsSent();
+      if (wasSent) return true;
+      if (mayBeSent) resuming.add(nodeId);
+      const answer =
+        workflowId && (await getStatus(nodeId, workflowId, jobId).catch(() => undefined));
+      resuming.delete(nodeId);
+      const shown = mayBeSent ? 'loading' : 'queued';
+      if (!isWanted() || canvas.getNode(nodeId)?.status !== shown) return true;
+      if (!answer || answer.status === 'none') {
+        if (mayBeSent) updateNode(nodeId, { status: 'queued' });
+        return false;
       }
-      updateNode(nodeId, {
-        status: 'loading',
-        generationJobId: jobId,
-        generationStartTime: askedAt ?? Date.now(),
-      });
+      if (mayBeSent) checkAll([nodeId]);
+      else showAsSent();
       return true;
     },
 
     /**
      * Shows that another window has ordered the node, if only that one knows the order, as a browser does
      * with the models of the Morlavex account. Returns false if there is no such order, or if the person
-     * was told and wants another.
+     * was told and wants another, so that the caller has to order one.
      */
-    async showOrderElsewhere(nodeId: string, jobId: string) {
+    async showOrderElsewhere(nodeId: string, { jobId, isWanted }: ResumedJob) {
       const { workflowId } = canvas.getState();
       const awaited = canvas.getNode(nodeId)?.generationJobId;
       if (!workflowId || !awaited || awaited === jobId || told.has(awaited)) return false;
       const answer = await getStatus(nodeId, workflowId, awaited).catch(() => undefined);
+      if (!isWanted()) return true;
       const node = canvas.getNode(nodeId);
       if (answer?.status !== 'none' || node?.generationJobId !== awaited) return false;
       told.add(awaited);

@@ -119,7 +119,7 @@ export const generationQueue = createQueue(
         nodes = indexNodes(canvas.getState().nodes);
       }
       if (await recovery.joinOtherRun(nodeId, job)) return;
-      if (await recovery.showOrderElsewhere(nodeId, job.jobId)) return;
+      if (await recovery.showOrderElsewhere(nodeId, job)) return;
       await runner.handleGenerate(nodeId, { ...job, nodes });
     },
     handleCancelGeneration: runner.handleCancelGeneration,
