@@ -171,6 +171,29 @@ test('a person becomes a character, whose pictures go into all that is made with
   expect(sent).toEqual([pictures[1], pictures[1], pictures[0]]);
 });
 
+test('a reference is made and paid as its form says: a new picture, on the own Google key', async () => {
+  const { window } = running.application;
+  await find('canvas-background').dblclick({ position: { x: 300, y: 250 } });
+  await find('context-menu-item-image').click();
+  await find('node-prompt-input').fill('A fisher on a lake');
+  await find('node-generate-button').click();
+  await window.getByRole('img', { name: 'Generated' }).waitFor();
+  await openForm(find('canvas-node-card'));
+  await addGoogleKey();
+  const says =
+    'From this image and its prompt, Google makes a new image that shows only the asset. It is charged to your own Google key.';
+  await find('create-asset').getByText(says).waitFor();
+
+  const askGateway = async () =>
+    (await fetch(`${running.profile.gateway.url}/sandbox/requests`)).text();
+  const before = await askGateway();
+  await running.providers.reset();
+  await createAsset('Fisher');
+  const routes = (await running.providers.requests()).map(({ route }) => route);
+  expect(routes).toEqual(['POST /gemini/v1beta/models/:method', ORDER]);
+  expect(await askGateway()).toBe(before);
+});
+
 test('who closes while a reference is being made can finish it first', async () => {
   const { window, process } = running.application;
   const [picture] = manyPictures(1);

@@ -97,8 +97,8 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
             data-testid="create-asset-preview-image"
           />
           <small>
-            Google describes this image and draws a new one that shows only the asset. Both are
-            charged to your own Google key. You can append up to 4 isolated images into the same
+            From this image and its prompt, Google makes a new image that shows only the asset. It
+            is charged to your own Google key. You can append up to 4 isolated images into the same
             asset over time.
           </small>
         </div>

@@ -18,7 +18,7 @@ export interface AssetForm {
   specifics?: string;
 }
 
-/** Saves a node's pictures as a reference. An AI service describes them first, which takes a while. */
+/** Has a reference made from the node's picture and its prompt. An AI service draws it, which takes a while. */
 export async function saveAsset(node: WorkflowNode, form: AssetForm) {
   const imageUrls = getNodeOutputs(node, { all: true }).slice(0, MOST_IMAGES);
   const index = indexNodes(canvas.getState().nodes);
