@@ -14,6 +14,9 @@ export interface ManagedMediaModel extends ManagedModel {
 
 export const MORLAVEX_PROVIDER_ID = 'morlavex';
 
+/** What the window says wherever the account pays and not a key of the person. */
+export const MORLAVEX_PAYS = 'Your Morlavex account pays for it.';
+
 const chatModel = (model: Omit<ManagedModel, 'kind'>) =>
   Object.freeze<ManagedModel>({ ...model, kind: 'chat' });
 const mediaModel = (model: ManagedMediaModel) => Object.freeze(model);

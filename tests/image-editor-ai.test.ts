@@ -69,7 +69,10 @@ test('a generated picture is enlarged, taken back, cut out and saved for good', 
   await window.getByTestId('canvas-node').click({ button: 'right' });
   await window.getByTestId('context-menu-item-edit').click();
 
-  await find('tool-upscale').click();
+  for (const tool of ['remove-background', 'outpaint', 'upscale']) {
+    await find(`tool-${tool}`).click();
+    await find(`${tool}-controls`).getByText('Your Morlavex account pays for it.').waitFor();
+  }
   const answer = await holdAnswers(running.profile.gateway, EDIT);
   await find('apply-upscale').click();
   await expect.poll(() => count('gateway', EDIT)).toBe(1);

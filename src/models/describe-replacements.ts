@@ -8,7 +8,7 @@ import {
   nameSetting,
   type Order,
 } from '../../shared/models/orders.ts';
-import { MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
+import { MORLAVEX_PAYS, MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 import type { NodeChoice } from '../../shared/workflow-node.ts';
 import { whyUnusable } from './model-trouble.ts';
 import { labelOfProvider, uniqueModelName } from './provider-labels.ts';
@@ -95,5 +95,5 @@ const list = new Intl.ListFormat('en');
 
 const describePayer = ({ provider }: CatalogModel) =>
   provider === MORLAVEX_PROVIDER_ID
-    ? 'Your Morlavex account pays for it.'
+    ? MORLAVEX_PAYS
     : `It is charged to your own ${labelOfProvider(provider)} key.`;
