@@ -25,6 +25,28 @@ test('more assets than their panel has room for lie in rows, not over one anothe
   await find('asset-library-panel').waitFor({ state: 'detached' });
 });
 
+test('whoever says yes twice deletes one asset, and places none', async () => {
+  const { keyboard, mouse } = running.application.window;
+  const cards = find('asset-library-card');
+  await find('toolbar-asset-library').click();
+  await cards.first().hover();
+  await find('asset-delete').first().click();
+  await find('asset-delete-confirm').click();
+  await expect.poll(() => cards.count()).toBe(19);
+  // The second click of a double click meets the next asset, which has moved there.
+  await mouse.down({ clickCount: 2 });
+  await mouse.up({ clickCount: 2 });
+
+  await find('asset-delete').first().press('Enter');
+  await find('asset-delete-confirm').press('Enter');
+  await expect.poll(() => cards.count()).toBe(18);
+  await keyboard.press('Enter');
+  await find('asset-delete-cancel').press('Enter');
+  await find('asset-library-close').click();
+  expect(await cards.count()).toBe(18);
+  expect(await find('canvas-node').count()).toBe(0);
+});
+
 test('what the library holds is looked through, brought back onto the canvas and deleted', async () => {
   const folders = mediaFoldersOf(running.profile.libraryDir);
   const folder = temporaryFolder('media-history');

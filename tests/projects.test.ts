@@ -83,8 +83,8 @@ test('projects are renamed, opened again and deleted, and signing out loses noth
   await project('Foxes').getByTestId('project-delete').click();
   await window.getByTestId('project-delete-confirm').click();
   await window.getByTestId('project-row').getByTitle('Foxes').waitFor({ state: 'detached' });
-  await window.locator('[title="Lanterns"]:focus').waitFor();
-  await project('Lanterns').getByTestId('project-delete').click();
+  // Whoever presses Enter twice opens no other project.
+  await project('Lanterns').locator('[data-testid="project-delete"]:focus').press('Enter');
   await window.getByTestId('project-delete-confirm').click();
   await window.getByText('No recent projects').waitFor();
   await window.locator('[data-testid="projects-new"]:focus').waitFor();

@@ -12,6 +12,7 @@ import {
 import { showOutcome } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { IconButton } from '../../ui/icon-button.tsx';
+import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
 import {
   deleteReferenceAsset,
   loadReferenceAssets,
@@ -115,7 +116,8 @@ function AssetCard({ asset, isDoomed, onAskToDelete, onUse }: AssetCardProps) {
         aria-description={isUsable ? '' : undefined}
         disabled={!isUsable}
         draggable={isUsable}
-        onClick={onUse}
+        // After a double click on "Yes", the next asset is under the pointer.
+        onClick={ignoreDoubleClick(onUse)}
         onDragStart={({ dataTransfer }) => {
           dataTransfer.setData(REFERENCE_TYPE, JSON.stringify(describeReference(asset)));
           dataTransfer.effectAllowed = 'copy';
