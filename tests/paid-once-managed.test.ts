@@ -47,7 +47,7 @@ const makeClip = (name: string, videoModel = 'morlavex-veo-3.1-lite') =>
   shell.ask('video-generation', {
     videoModel,
     prompt: name,
-    duration: 1,
+    duration: 4,
     jobId: `job ${name}`,
     nodeId: `node ${name}`,
     workflowId: 'workflow',

@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto';
 import { type Area, type Call, Refusal } from '../http/call.ts';
 import { type Callers, describeRefusal } from './callers.ts';
+import { refuseManagedOrder } from './google-rules.ts';
 import { drawPicture, enlarge, extendToRatio, removeBackground, sizeOf } from './pictures.ts';
 import { refuseForbiddenWords } from './refused-words.ts';
 import type { Size } from './scene.ts';
@@ -15,10 +16,12 @@ const SIDE_OF_RESOLUTION: Record<string, number> = {
 /** OpenAI's image requests, with the fields that the gateway adds. */
 export function imageRoutes(callers: Callers): Area {
   async function generate(call: Call) {
-    const { model, prompt, n = 1, aspect_ratio, image_size } = await call.json();
+    const body = await call.json();
+    const { model, prompt, n = 1, aspect_ratio, image_size } = body;
     callers.admit(call, model, prompt);
     if (typeof prompt !== 'string' || !prompt.trim()) throw new Refusal(400, 'prompt is required');
     refuseForbiddenWords(prompt);
+    refuseManagedOrder('/v1/images/generations', body);
     const side = SIDE_OF_RESOLUTION[String(image_size ?? '1K').toUpperCase()] ?? 1024;
     const size = sizeFor(ratioOf(aspect_ratio), side);
     const pictures = Array.from({ length: Number(n) }, () =>

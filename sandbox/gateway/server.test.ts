@@ -135,7 +135,7 @@ test('a submission whose answer is cut off has still arrived', async () => {
 test('an account’s video is made through the relay, also over a restart of the gateway', async () => {
   const relay = (name: string, body: object, token = ada.idToken) =>
     post(`${cloud.url}/managed/media/video/${name}`, token, body);
-  const order = { model: VIDEO, prompt: 'waves', seconds: 1, size: '320x180' };
+  const order = { model: VIDEO, prompt: 'waves', seconds: 4, size: '1280x720' };
   const created = await relay('create', order);
   const { id } = (await created.json()) as { id: string };
   const deployment = created.headers.get('x-litellm-model-id');
@@ -171,13 +171,14 @@ test('an interaction begins with the given picture and answers the clip inline',
       status: string;
       steps: { type: string; content: { type: string; data: string }[] }[];
     }>;
+  const format = { type: 'video', delivery: 'inline' };
   const { id } = await relay('create', {
     model: OMNI,
     input: [
       { type: 'image', mime_type: 'image/jpeg', data: source.toString('base64') },
       { type: 'text', text: 'let it move' },
     ],
-    response_format: [{ type: 'video', resolution: '360p', aspect_ratio: '9:16', duration: '3s' }],
+    response_format: [{ ...format, resolution: '360p', aspect_ratio: '9:16', duration: '3s' }],
     generation_config: { video_config: { task: 'image_to_video' } },
   });
   const look = () => relay('status', { interactionId: id });

@@ -1,6 +1,7 @@
 import { Answer, type Area, type Call, type Fields, Refusal } from '../http/call.ts';
 import { type Callers, describeRefusal } from './callers.ts';
 import type { Clips } from './clips.ts';
+import { refuseManagedOrder } from './google-rules.ts';
 import { refuseForbiddenWords } from './refused-words.ts';
 import type { Size } from './scene.ts';
 
@@ -15,6 +16,7 @@ export function videoRoutes(callers: Callers, clips: Clips): Area {
     const { id: owner } = callers.admit(call, model, prompt);
     if (typeof prompt !== 'string') throw new Refusal(400, 'prompt is required');
     refuseForbiddenWords(prompt);
+    refuseManagedOrder('/v1/videos', body);
     const source = (image as Fields | undefined)?.bytesBase64Encoded;
     const [width, height] = String(size ?? '1280x720')
       .split('x')
@@ -48,12 +50,14 @@ export function videoRoutes(callers: Callers, clips: Clips): Area {
   }
 
   async function interact(call: Call) {
-    const { model, input, response_format, generation_config } = await call.json();
+    const body = await call.json();
+    const { model, input, response_format, generation_config } = body;
     const parts = Array.isArray(input) ? (input as Fields[]) : [];
     const prompt = parts.find(({ type }) => type === 'text')?.text;
     const { id: owner } = callers.admit(call, model, prompt);
     if (typeof prompt !== 'string') throw new Refusal(400, 'input needs a text part');
     refuseForbiddenWords(prompt);
+    refuseManagedOrder('/v1beta/interactions', body);
     const [format = {}] = Array.isArray(response_format) ? (response_format as Fields[]) : [];
     const config = (generation_config as Fields | undefined)?.video_config as Fields | undefined;
     call.notes.task = config?.task;

@@ -1,5 +1,5 @@
 import { z } from 'zod';
-import { Refusal } from '../http/call.ts';
+import { type Fields, Refusal } from '../http/call.ts';
 
 export const GOOGLE_STATES: Record<number, string> = {
   400: 'INVALID_ARGUMENT',
@@ -128,6 +128,24 @@ export function readInteractionOrder(body: unknown, models = MODELS) {
   ].find(Boolean);
   if (fault) throw refuse(String(fault));
   return { ...data, parts };
+}
+
+/**
+ * The same for an order to Vertex AI, which holds its clips as data, and whose result comes in the
+ * answer.
+ */
+export function readInlineInteraction(
+  { response_format: formats, input, background: _, ...body }: Fields,
+  models: typeof MODELS,
+) {
+  const [format] = formats as Fields[];
+  // Clips are sent as addresses to the Gemini interface, whose rules are reused.
+  const told = (input as Fields[]).map(({ data, ...part }) => ({
+    ...part,
+    ...(data !== undefined && (part.type === 'video' ? { uri: 'https://inline.test' } : { data })),
+  }));
+  readInteractionOrder({ ...body, input: told, response_format: format }, models);
+  if (format?.delivery !== 'inline') throw refuse('gcs_uri is required.');
 }
 
 const refuse = (message: string) => new Refusal(400, message);

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
 import { drawPicture } from '../gateway/pictures.ts';
 import { type Call, type Fields, Refusal } from '../http/call.ts';
-import { GOOGLE_STATES, type Model, readInteractionOrder } from './google-requests.ts';
+import { GOOGLE_STATES, type Model, readInlineInteraction } from './google-requests.ts';
 import type { ProviderStandIn } from './provider-stand-in.ts';
 import { isObject, isText, refuseUnknownFields } from './strict.ts';
 import { clipSize, type MediaStudio, pictureSize, type ReadOrderState } from './studio.ts';
@@ -151,19 +151,11 @@ export function standInForVertex(studio: MediaStudio): ProviderStandIn {
 
   async function interact(call: Call) {
     admit(call, 'global');
-    const { response_format: formats, input, background, ...body } = await call.json();
+    const sent = await call.json();
+    readInlineInteraction(sent, OMNI_MODELS);
+    const { response_format: formats, input, background, ...body } = sent;
     const parts = input as Fields[];
-    // Clips are sent as data here, but as addresses to the Gemini interface, whose rules are
-    // reused.
-    const told = parts.map(({ data, ...part }) => ({
-      ...part,
-      ...(data !== undefined &&
-        (part.type === 'video' ? { uri: 'https://inline.test' } : { data })),
-    }));
-    const [format] = formats as Fields[];
-    const sent = { ...body, input: told, response_format: format };
-    readInteractionOrder(sent, OMNI_MODELS);
-    if (format?.delivery !== 'inline') throw refuse('gcs_uri is required.');
+    const [format = {}] = formats as Fields[];
     call.notes.background = background;
     call.notes.body = { ...body, ...format, input: parts.map(({ data: _, ...part }) => part) };
     const sources = parts.flatMap((part) => (part.data ? bytesOf(part, 'data') : []));

@@ -20,7 +20,7 @@ import { createMorlavexManagedMediaClient } from '../../shared/managed-media/mor
 import type { ClipMeasures } from '../../shared/models/source-settings.ts';
 import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
 import { SERVICE_ACCOUNT } from './service-account.ts';
-import { refusalOf } from './strict-stand-ins.ts';
+import { GATEWAY, refusalOf } from './strict-stand-ins.ts';
 
 /** Enables the models that are only offered with this setting. */
 vi.hoisted(() => vi.stubEnv('MORLAVEX_PIKA_API_URL', 'https://pika.test'));
@@ -163,7 +163,7 @@ vi.mock('undici', async (importOriginal) => ({
   FormData,
 }));
 
-const getCredential = () => ({ baseUrl: 'https://gateway.test', apiKey: 'key', userId: 'me' });
+const getCredential = () => ({ baseUrl: GATEWAY, apiKey: 'key', userId: 'me' });
 const managed = createMorlavexManagedMediaClient({
   getCredential,
   repairCredential: async () => getCredential(),

@@ -1,4 +1,6 @@
 import { afterAll, vi } from 'vitest';
+import { refuseManagedOrder } from '../../sandbox/gateway/google-rules.ts';
+import { messageOf } from '../../shared/failure.ts';
 import { startProviderSandbox } from './provider-sandbox.ts';
 
 const { PIXEL } = vi.hoisted(() => ({
@@ -33,11 +35,21 @@ const { url, settings, close } = await startProviderSandbox();
 afterAll(close);
 for (const [name, value] of Object.entries(settings)) vi.stubEnv(name, value);
 
+/** The address of the Morlavex account's gateway, for orders that are only checked. */
+export const GATEWAY = 'https://gateway.test';
+
 /**
  * The error with which a service's stand-in refuses the fields of an order. Undefined if it accepts
  * them.
  */
 export async function refusalOf(address: string, { method, headers, body }: RequestInit) {
+  if (address.startsWith(GATEWAY) && typeof body === 'string') {
+    try {
+      return refuseManagedOrder(address, JSON.parse(body));
+    } catch (error) {
+      return messageOf(error);
+    }
+  }
   if (!address.startsWith(url)) return undefined;
   const { status, text } = await send(address, { method, headers, body }).then(
     async (response) => ({ status: response.status, text: await response.text() }),
