@@ -314,6 +314,34 @@ test('what waits in the queue still tells what it is made from, the sounds too, 
   await card('from-frame').getByText('1 reference').waitFor();
 });
 
+test('the smallest card has room for the buttons of what waits and of what is being made', async () => {
+  const small = { customWidth: 200, prompt: 'Boats leave' };
+  const running = { ...small, x: 500, aspectRatio: '21:9', status: 'loading' } as const;
+  await add(
+    makeNode('coming', 'Image', { x: -400, y: 5000, title: 'Harbour' }),
+    makeNode('small-waiting', 'Image', { ...small, y: 5000, parentIds: ['source-3', 'coming'] }),
+    makeNode('small-running', 'Image', { ...running, y: 5000 }),
+  );
+  await lookAt(0, 5000);
+  await card('small-running').getByRole('button', { name: 'Cancel' }).click();
+  await select('small-waiting');
+  await find('node-generate-button').click();
+  await card('small-waiting').getByText('Waits for “Harbour”').waitFor();
+  const buttonsInside = (id: string) =>
+    card(id)
+      .getByTestId('generation-loader')
+      .evaluate((cover) => {
+        const { left, top, right, bottom } = cover.getBoundingClientRect();
+        const isInside = (box: DOMRect) =>
+          box.left >= left && box.top >= top && box.right <= right && box.bottom <= bottom;
+        return [...cover.querySelectorAll('button')]
+          .filter((button) => isInside(button.getBoundingClientRect()))
+          .map(({ textContent }) => textContent);
+      });
+  expect(await buttonsInside('small-waiting')).toEqual(['Generate “Harbour”', 'Cancel']);
+  expect(await buttonsInside('small-running')).toEqual(['Keep waiting', 'Stop waiting']);
+});
+
 test('while something is made, the panel says what a change counts for', async () => {
   await add(makeNode('running', 'Image', { y: 3000, prompt: 'A fox', status: 'loading' }));
   await lookAt(0, 3000);

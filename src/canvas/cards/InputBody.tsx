@@ -34,7 +34,8 @@ export function InputBody({ id, inputs, hasInputs, mark, children }: InputBodyPr
     <div
       className={styles.inputs}
       data-selected={isSelected || undefined}
-      data-told-in-queue={tellsQueued || undefined}
+      // Dark in either theme, like the other covers over pictures.
+      data-canvas-theme={inputs.length > 0 || tellsQueued ? 'dark' : undefined}
     >
       {inputs.length > 0 && <InputGrid id={id} inputs={inputs} />}
       {isWorking && <NodeLoader id={id} inputs={tellsQueued ? children : undefined} />}
