@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { isEndedModel } from '../shared/providers.ts';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import type { Canvas } from '../src/document/store.ts';
@@ -168,6 +168,39 @@ test('the panel lies inside the window, in a size to be read, at any zoom', asyn
   };
   await expect.poll(right).toBeLessThanOrEqual(700);
   await page.setViewportSize({ width: 1200, height: 800 });
+});
+
+test('the panel of a copy that the view flies to lies below it from the start', async () => {
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  onTestFinished(() => page.emulateMedia({ reducedMotion: 'reduce' }));
+  // As the window has it in its lower corner.
+  await page.evaluate(() => {
+    const corner = document.createElement('div');
+    corner.dataset.canvasOverlay = '';
+    corner.style.cssText = 'position: fixed; inset: auto auto 0 0; width: 80px; height: 64px';
+    document.body.append(corner);
+  });
+  onTestFinished(() =>
+    page.evaluate(() => document.querySelector('[data-canvas-overlay]')?.remove()),
+  );
+  await add(makeNode('boats-once', 'Image', { y: 6000, prompt: 'Boats leave' }));
+  await lookAt(0, 5700);
+  await select('boats-once');
+  await press('Control+D');
+  const sides = await page.evaluate(async () => {
+    const seen = new Set<string>();
+    for (let frame = 0; frame < 40; frame += 1) {
+      await new Promise(requestAnimationFrame);
+      const [id] = canvas.getState().selectedNodeIds;
+      const copy = document.querySelector(`[data-testid=canvas-node][data-node-id="${id}"]`);
+      const panel = document.querySelector('[data-testid=node-controls]');
+      if (id === 'boats-once' || !copy || !panel) continue;
+      const isBelow = panel.getBoundingClientRect().top > copy.getBoundingClientRect().top;
+      seen.add(isBelow ? 'below' : 'above');
+    }
+    return [...seen];
+  });
+  expect(sides).toEqual(['below']);
 });
 
 test('a text that is sent along stands where one writes, and whoever rests on it reads it whole', async () => {

@@ -25,7 +25,8 @@ test.each([
   ['narrower where there is little space', card(400, 0, 640, 900), { x: 1132, width: 296 }],
   ['out of sight with a card above the window', card(500, -700), { x: 400, y: -388 }],
   ['out of sight with a card below it', card(500, 1200), { x: 400, y: 1040 }],
-  ['out of sight with a card on its left', card(-900, 100), { x: -500, y: 412 }],
+  ['out of sight with a card on its left', card(-450, 100), { x: -650, y: 412 }],
+  ['out of sight with a card on its right', card(1450, 100), { x: 1450, y: 412 }],
 ])('the panel lies %s', (_where, at, expected) => {
   expect(placePanel(at, panel, room)).toMatchObject(expected);
 });

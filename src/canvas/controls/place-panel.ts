@@ -83,8 +83,8 @@ export function placePanel(
   const isInSight = boxesMeet(card, room.surface);
   // Between the bars there is often more room than in the part that none of them touches.
   const places = [room.surface, room.visible].flatMap((surface) => [
-    ...placesInRow('below', card, panel, { ...room, surface }, isInSight),
-    ...placesInRow('above', card, panel, { ...room, surface }, isInSight),
+    ...placesInRow('below', card, panel, { ...room, surface }, isInSight, isSteady),
+    ...placesInRow('above', card, panel, { ...room, surface }, isInSight, isSteady),
     ...(isInSight ? placesBeside('right', card, panel, surface) : []),
     ...(isInSight ? placesBeside('left', card, panel, surface) : []),
   ]);
@@ -112,12 +112,16 @@ function placesInRow(
   panel: PanelSize,
   { surface, overlays, neighbours }: PanelRoom,
   isInSight: boolean,
+  isSteady: boolean,
 ): Place[] {
   const middle = (card.left + card.right) / 2;
   /** The middle of what is seen of the card. The panel lies there, so that one sees where it belongs. */
   const seen = (Math.max(card.left, surface.left) + Math.min(card.right, surface.right)) / 2;
   /** Keeps the panel near its card. It leaves the window with the card, but stays out from under panels. */
   const stayClose = (x: number, width: number) => {
+    // At rest, what is left in the window would seem to belong to another card.
+    if (!isInSight && !isSteady && card.left >= surface.right) return card.left;
+    if (!isInSight && !isSteady && card.right <= surface.left) return card.right - width;
     if (!isInSight) return clamp(x, card.left - width, card.right);
     const most = Math.max(card.right + GAP, surface.left + EDGE);
     return clamp(x, Math.min(card.left - GAP, surface.right - EDGE) - width, most);

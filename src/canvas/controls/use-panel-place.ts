@@ -5,6 +5,7 @@ import { getNodeBox, getNodeBoxes } from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, toCanvas, toScreen } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { type FloatingControl, useFloatingPlace } from '../surface/use-floating-place.ts';
+import { flightTarget } from '../view/fly-to.ts';
 import { getControlZoomScale, NAME_HEIGHT, placePanel, type Side } from './place-panel.ts';
 
 /** Below this zoom, cards are too small to be looked at. */
@@ -37,13 +38,12 @@ function floatAt(id: string): FloatingControl {
     },
     scale: getControlZoomScale,
     place(card, size, room, zoom, isSteady) {
-      const { viewport } = canvas.getState();
       if (isNarrow) narrow = size;
       else full = size;
       const place = placePanel(
         { ...card, zoom, hasPlayer: hasPlayer(id) },
         { ...full, heightAt },
-        { ...room, neighbours: neighboursOf(id, room.surface, viewport) },
+        { ...room, neighbours: neighboursOf(id, room.surface, flightTarget()) },
         side,
         isSteady,
       );

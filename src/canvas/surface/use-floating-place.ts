@@ -2,6 +2,7 @@ import { type RefObject, useLayoutEffect } from 'react';
 import { type Box, type ScreenPoint, toScreen } from '../../document/places/points.ts';
 import type { Size } from '../../document/places/viewport.ts';
 import { canvas } from '../../document/store.ts';
+import { flightTarget } from '../view/fly-to.ts';
 import { measureRoom, type Room, watchVisibleArea } from './surface-element.ts';
 
 /**
@@ -54,7 +55,8 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
 
   function settle({ isSteady = false, glides = false } = {}) {
     clearTimeout(next);
-    const { viewport } = canvas.getState();
+    // During a flight the control lies where it will be seen at its end, and flies along.
+    const viewport = flightTarget();
     const box = owner();
     settledAt = box;
     if (!box) return;
