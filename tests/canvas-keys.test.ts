@@ -142,6 +142,12 @@ test('a menu that is opened by keys begins at its first entry, wherever the poin
   await press('Escape');
 });
 
+test('what was chosen by key in a menu is where the ring goes, also if a click has opened the menu', async () => {
+  await page.getByTestId('canvas-background').dblclick({ position: { x: 20, y: 20 } });
+  await press('End', 'ArrowUp', 'ArrowUp', 'Enter');
+  await page.locator('[data-led-by-keys] [data-testid=canvas-node]:focus').waitFor();
+});
+
 test('Tab goes to a group as a whole before its first card', async () => {
   await press('Tab', 'Tab', 'Control+Shift+ArrowRight', 'Shift+F10', 'Enter', 'Escape');
   const tabTo = async (key: string, ...ids: string[]) => {

@@ -18,5 +18,5 @@ export function togglePopover(
   const hasFocus = [press.currentTarget, popover].some((one) =>
     one.contains(document.activeElement),
   );
-  if (isOpen && !hasFocus) popover.focus({ preventScroll: true });
+  if (isOpen && !hasFocus) popover.focus({ preventScroll: true, focusVisible: false });
 }

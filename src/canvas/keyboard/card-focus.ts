@@ -89,7 +89,9 @@ export function focusCard(id: string) {
 
 /** After a choice by keyboard in a panel, the focus goes to the node that came of it. */
 export function continueByKeysAt(id: string) {
-  if (isLedByKeys()) focusCard(id);
+  if (!isLedByKeys()) return;
+  showFocus();
+  focusCard(id);
 }
 
 /** Selects a node, moves it into view and focuses its card. */
@@ -114,11 +116,12 @@ export function keepFocus(element: HTMLElement) {
   surface = element;
   const listening = new AbortController();
   const { signal } = listening;
-  const onKey = ({ key }: KeyboardEvent) => {
+  const onKey = ({ key, target }: KeyboardEvent) => {
     lastKey = key;
     reachedCardId = undefined;
     focusedBeforeLeaving = null;
-    if (key === 'Tab') showFocus();
+    const isChoice = key === 'Enter' && (target as Element).closest('[role="menu"]');
+    if (key === 'Tab' || isChoice) showFocus();
   };
   const onPress = () => {
     lastKey = undefined;
