@@ -123,7 +123,8 @@ test('a model that cannot be used gives way with a reason, and the project stays
 test('the list of models stays where it is while one clicks in it', async () => {
   await select('fed-by-2');
   const before = await node('fed-by-2');
-  await page.getByTestId('node-model-picker').click();
+  const description = 'Your Morlavex account pays for it.';
+  await page.getByRole('button', { name: 'Image models', description }).click();
   const fal = page.getByTestId('model-picker-provider-fal');
   const place = await fal.boundingBox();
   await page.getByTestId('model-picker-provider-morlavex').click();
@@ -172,34 +173,33 @@ test('the panel lies inside the window, in a size to be read, at any zoom', asyn
 
 test('the panel of a copy that the view flies to lies below it from the start', async () => {
   await page.emulateMedia({ reducedMotion: 'no-preference' });
-  onTestFinished(() => page.emulateMedia({ reducedMotion: 'reduce' }));
-  // As the window has it in its lower corner.
-  await page.evaluate(() => {
+  // The window has one of its buttons there.
+  await page.evaluate(`{
     const corner = document.createElement('div');
     corner.dataset.canvasOverlay = '';
-    corner.style.cssText = 'position: fixed; inset: auto auto 0 0; width: 80px; height: 64px';
+    corner.style.cssText = 'position: fixed; bottom: 0; width: 80px; height: 64px';
     document.body.append(corner);
+  }`);
+  onTestFinished(async () => {
+    await page.evaluate('document.querySelector("[data-canvas-overlay]").remove()');
+    await page.emulateMedia({ reducedMotion: 'reduce' });
   });
-  onTestFinished(() =>
-    page.evaluate(() => document.querySelector('[data-canvas-overlay]')?.remove()),
-  );
   await add(makeNode('boats-once', 'Image', { y: 6000, prompt: 'Boats leave' }));
   await lookAt(0, 5700);
   await select('boats-once');
   await press('Control+D');
-  const sides = await page.evaluate(async () => {
-    const seen = new Set<string>();
+  const sides = await page.evaluate(`(async () => {
+    const seen = new Set();
+    const topOf = (selector) => document.querySelector(selector)?.getBoundingClientRect().top;
     for (let frame = 0; frame < 40; frame += 1) {
       await new Promise(requestAnimationFrame);
       const [id] = canvas.getState().selectedNodeIds;
-      const copy = document.querySelector(`[data-testid=canvas-node][data-node-id="${id}"]`);
-      const panel = document.querySelector('[data-testid=node-controls]');
-      if (id === 'boats-once' || !copy || !panel) continue;
-      const isBelow = panel.getBoundingClientRect().top > copy.getBoundingClientRect().top;
-      seen.add(isBelow ? 'below' : 'above');
+      const card = topOf('[data-testid=canvas-node][data-node-id="' + id + '"]');
+      const panel = topOf('[data-testid=node-controls]');
+      if (id !== 'boats-once' && card && panel) seen.add(panel > card ? 'below' : 'above');
     }
     return [...seen];
-  });
+  })()`);
   expect(sides).toEqual(['below']);
 });
 
@@ -360,17 +360,18 @@ test('the smallest card has room for the buttons of what waits and of what is be
   await select('small-waiting');
   await find('node-generate-button').click();
   await card('small-waiting').getByText('Waits for “Harbour”').waitFor();
-  const buttonsInside = (id: string) =>
-    card(id)
-      .getByTestId('generation-loader')
-      .evaluate((cover) => {
-        const { left, top, right, bottom } = cover.getBoundingClientRect();
-        const isInside = (box: DOMRect) =>
-          box.left >= left && box.top >= top && box.right <= right && box.bottom <= bottom;
-        return [...cover.querySelectorAll('button')]
-          .filter((button) => isInside(button.getBoundingClientRect()))
-          .map(({ textContent }) => textContent);
-      });
+  const buttonsInside = async (id: string) => {
+    const loader = card(id).getByTestId('generation-loader');
+    const cover = (await loader.boundingBox())!;
+    const buttons = await loader.getByRole('button').all();
+    const boxes = await Promise.all(buttons.map((button) => button.boundingBox()));
+    const isInside = (_: unknown, i: number) => {
+      const { x, y, width, height } = boxes[i]!;
+      const isAcross = x >= cover.x && x + width <= cover.x + cover.width;
+      return isAcross && y >= cover.y && y + height <= cover.y + cover.height;
+    };
+    return Promise.all(buttons.filter(isInside).map((button) => button.textContent()));
+  };
   expect(await buttonsInside('small-waiting')).toEqual(['Generate “Harbour”', 'Cancel']);
   expect(await buttonsInside('small-running')).toEqual(['Keep waiting', 'Stop waiting']);
 });

@@ -129,6 +129,15 @@ test('Ctrl+A marks no words of the interface', async () => {
   await window.keyboard.press('Escape');
 });
 
+test('a menu that a click opens has no ring around it, whatever was pressed before', async () => {
+  const { window } = running.application;
+  await window.keyboard.press('Escape');
+  await find('topbar-settings').click();
+  await hasFocus('topbar-settings-menu');
+  expect(await window.locator('[popover]:focus-visible').count()).toBe(0);
+  await window.keyboard.press('Escape');
+});
+
 test('pictures that wait for Generate are started together from the queue', async () => {
   const { window } = running.application;
   await find('canvas-background').click({ position: { x: 1200, y: 400 } });
@@ -144,6 +153,7 @@ test('pictures that wait for Generate are started together from the queue', asyn
     await expect.poll(() => find('generation-cancel').count()).toBe(place + 1);
   }
   await find('queue-history-button').click();
+  await find('queue-indicator').getByText('Your Morlavex account pays.').waitFor();
   await find('queue-generate-button').getByText('Generate all 2').click();
   const pictures = window.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });
   await expect.poll(() => pictures.count()).toBe(2);

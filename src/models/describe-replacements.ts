@@ -1,5 +1,5 @@
 import type { SettingOf } from '../../shared/generation-settings.ts';
-import { type CatalogModel, findCatalogModel } from '../../shared/models/model-settings.ts';
+import { findCatalogModel } from '../../shared/models/model-settings.ts';
 import { feedFrom } from '../../shared/models/node-feed.ts';
 import {
   checkOrder,
@@ -8,10 +8,10 @@ import {
   nameSetting,
   type Order,
 } from '../../shared/models/orders.ts';
-import { MORLAVEX_PAYS, MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
 import type { NodeChoice } from '../../shared/workflow-node.ts';
 import { whyUnusable } from './model-trouble.ts';
-import { labelOfProvider, uniqueModelName } from './provider-labels.ts';
+import { describePayer } from './payers.ts';
+import { uniqueModelName } from './provider-labels.ts';
 
 /**
  * What a node's panel says while its order differs from what was chosen: why, and who pays if that has
@@ -92,8 +92,3 @@ const getSettingsFromInputs = (order: Order): SettingOf[] => {
 };
 
 const list = new Intl.ListFormat('en');
-
-const describePayer = ({ provider }: CatalogModel) =>
-  provider === MORLAVEX_PROVIDER_ID
-    ? MORLAVEX_PAYS
-    : `It is charged to your own ${labelOfProvider(provider)} key.`;

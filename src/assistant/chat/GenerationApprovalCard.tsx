@@ -10,6 +10,7 @@ import { countWithNoun } from '../../../shared/count.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
+import { describePayers } from '../../models/payers.ts';
 import { countGenerations } from '../../queue/queue-plan.ts';
 import { Button } from '../../ui/button.tsx';
 import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
@@ -18,7 +19,6 @@ import { speak } from '../../ui/spoken-news.tsx';
 import { readObjection } from '../run/approval.ts';
 import type { ToolCard } from '../trace/tool-cards.ts';
 import { approvalTargets } from './approval-targets.ts';
-import { describePayers } from './describe-order.ts';
 import styles from './generation-approval-card.module.css';
 
 interface GenerationApprovalCardProps {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { makeNode } from '../../../tests/kit/make-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { approvalTargets } from './approval-targets.ts';
-import { describeChanges, describePayers } from './describe-order.ts';
+import { describeChanges } from './describe-order.ts';
 
 test('a question names cards as the queue does, by their title or their first words', () => {
   const words = makeNode('words', 'Text', { prompt: 'A lighthouse in fog' });
@@ -16,13 +16,11 @@ test('a question names cards as the queue does, by their title or their first wo
   expect(targets.map(({ label }) => label)).toEqual(['Harbour', 'Owl', 'Lighthouse in fog']);
 });
 
-test('a question tells what was changed beside the words, and who pays', () => {
+test('a question tells what was changed beside the words', () => {
   const settings = { aspectRatio: '16:9', resolution: '2K', webSearch: false };
   const before = makeNode('owl', 'Image', { imageModel: 'fal-nano-banana-2', ...settings });
   const managed = { imageModel: 'morlavex-nano-banana-2', webSearch: true };
   const now = { ...before, ...managed, prompt: 'An owl', aspectRatio: '1:1' };
   expect(describeChanges(before, now)).toBe('Image instead of Nano Banana 2, 1:1 instead of 16:9');
   expect(describeChanges(before, { ...before, prompt: 'An owl' })).toBe('');
-  expect(describePayers([now])).toBe('Your Morlavex account pays.');
-  expect(describePayers([before])).toBe('Charged to your own Fal AI key.');
 });

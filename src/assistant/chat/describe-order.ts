@@ -5,9 +5,8 @@ import {
 } from '../../../shared/generation-settings.ts';
 import { findCatalogModel, getNodeModelId } from '../../../shared/models/model-settings.ts';
 import { formatValue } from '../../../shared/models/orders.ts';
-import { MORLAVEX_PROVIDER_ID } from '../../../shared/morlavex-managed-models.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { labelOfProvider, uniqueModelName } from '../../models/provider-labels.ts';
+import { uniqueModelName } from '../../models/provider-labels.ts';
 
 const modelOf = (node: WorkflowNode) => findCatalogModel(getNodeModelId(node));
 
@@ -32,16 +31,3 @@ export function describeChanges(before: WorkflowNode, now: WorkflowNode) {
 
 /** Yes and no would say nothing without the name of their setting. */
 const isShown = (value: unknown) => typeof value === 'string' || typeof value === 'number';
-
-/** Who pays for the generation of these nodes. */
-export function describePayers(nodes: readonly WorkflowNode[]) {
-  const providers = new Set(nodes.flatMap((node) => modelOf(node)?.provider ?? []));
-  const isManaged = providers.delete(MORLAVEX_PROVIDER_ID);
-  const keys = [...providers].map(labelOfProvider);
-  return [
-    ...(isManaged ? ['Your Morlavex account pays.'] : []),
-    ...(keys.length > 0
-      ? [`Charged to your own ${keys.join(' and ')} ${keys.length > 1 ? 'keys' : 'key'}.`]
-      : []),
-  ].join(' ');
-}

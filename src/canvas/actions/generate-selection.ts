@@ -1,5 +1,6 @@
 import { canGenerateNode, isImportedNode } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
+import { describePayers } from '../../models/payers.ts';
 import { generateNodes } from '../../queue/index.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 
@@ -18,6 +19,9 @@ export function countGenerations({ nodeIds }: ActionContext) {
   if (ids.length === 0) return undefined;
   return again > 0 ? `${ids.length} (${again} again)` : `${ids.length}`;
 }
+
+export const describeTheirPayers = ({ nodeIds }: ActionContext) =>
+  describePayers(generatable(nodeIds).flatMap((id) => canvas.getNode(id) ?? []));
 
 /** Generates all selected nodes again, each one after the nodes that feed it. */
 export const generateSelection: CanvasAction = {

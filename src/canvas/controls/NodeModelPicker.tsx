@@ -8,6 +8,7 @@ import {
   readFavoriteModels,
   writeFavoriteModels,
 } from '../../models/model-groups.ts';
+import { describePayer } from '../../models/payers.ts';
 import { labelOfProvider, uniqueModelName } from '../../models/provider-labels.ts';
 import { MenuButton } from '../../ui/menu-button.tsx';
 import { ModelName } from './ModelName.tsx';
@@ -33,6 +34,9 @@ export function NodeModelPicker(props: NodeModelPickerProps) {
       testId="node-model-picker"
       label={label}
       aria-label={`${label}: ${fullName}`}
+      title={currentModel ? describePayer(currentModel) : label}
+      // The title is read out after the name.
+      aria-description={undefined}
       face={
         <span className={styles.face}>
           <ModelProviderIcon provider={currentModel?.provider} mediaType={mediaType} />

@@ -89,12 +89,14 @@ const Menu = memo(function Menu({ menu }: { menu: ContextMenuState }) {
 
   const drawAction = (entry: ActionEntry, isInFlyout = false) => {
     const context = actionContextOf(menu);
-    const { action, label = action.label, count, icon, isDangerous, disabledReason } = entry;
+    const { action, label = action.label, disabledReason } = entry;
+    const { count, details, icon, isDangerous } = entry;
     return (
       <ContextMenuItem
         key={action.id}
         label={label}
         count={count}
+        details={details}
         icon={icon}
         shortcut={describeShortcut(action)}
         isDangerous={isDangerous}

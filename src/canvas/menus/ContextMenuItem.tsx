@@ -11,6 +11,7 @@ import styles from './menu.module.css';
 interface ContextMenuItemProps {
   label: string;
   count?: string;
+  details?: string;
   icon: LucideIcon;
   shortcut?: ReturnType<typeof describeShortcut>;
   isDangerous?: boolean;
@@ -64,6 +65,7 @@ export function ContextMenuItem(props: ContextMenuItemProps) {
       className={styles.item}
       data-testid={`context-menu-item-${slug(label)}`}
       data-danger={isDangerous || undefined}
+      title={isDisabled ? undefined : props.details}
       aria-keyshortcuts={shortcut?.keys}
       aria-disabled={isDisabled || undefined}
       aria-description={isDisabled ? props.disabledReason : undefined}

@@ -8,6 +8,8 @@ export interface ActionEntry {
   label?: string;
   /** How many nodes it concerns, written after the label. */
   count?: string;
+  /** The tooltip: what one should know before choosing it. */
+  details?: string;
   isDangerous?: boolean;
   /** The tooltip of a disabled entry: why it can't be chosen. */
   disabledReason?: string;

@@ -3,6 +3,8 @@ import { memo, useDeferredValue, useEffect, useId, useRef, useState } from 'reac
 import { useStore } from 'zustand';
 import { countWithNoun } from '../../../shared/count.ts';
 import type { WaitingQueue } from '../../../shared/library-documents.ts';
+import { canvas } from '../../document/store.ts';
+import { describePayers } from '../../models/payers.ts';
 import { generateNodes, generationQueue } from '../../queue/index.ts';
 import { getProgress, isExecuting, isLive, type QueueJob } from '../../queue/queue-job.ts';
 import { describeWaiting, findWaitingElsewhere } from '../../queue/waiting-elsewhere.ts';
@@ -90,6 +92,7 @@ function QueueHistory({ onClose }: { onClose(): void }) {
   // must not wait.
   const queue = useDeferredValue(useStore(generationQueue.store));
   const { jobs } = queue;
+  const payersId = useId();
   useEffect(() => watchTabToCanvas(onClose), [onClose]);
   const waiting = jobs.filter(isLive).length;
   /** The jobs that wait until somebody presses Generate. */
@@ -123,13 +126,19 @@ function QueueHistory({ onClose }: { onClose(): void }) {
             <p>What is already being made may still be charged. Its results then wait here.</p>
           )}
           {held.length > 1 && (
-            <Button
-              testId="queue-generate-button"
-              look="primary"
-              onClick={() => generateNodes(held.map(({ nodeId }) => nodeId))}
-            >
-              {`Generate all ${held.length}`}
-            </Button>
+            <>
+              <p id={payersId}>
+                {describePayers(held.flatMap(({ nodeId }) => canvas.getNode(nodeId) ?? []))}
+              </p>
+              <Button
+                testId="queue-generate-button"
+                look="primary"
+                aria-describedby={payersId}
+                onClick={() => generateNodes(held.map(({ nodeId }) => nodeId))}
+              >
+                {`Generate all ${held.length}`}
+              </Button>
+            </>
           )}
           <Button
             testId="queue-cancel-button"
