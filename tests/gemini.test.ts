@@ -156,14 +156,23 @@ test('a video is made, and extended and edited without sending it again', async 
   });
 });
 
-test('no more of a reference is sent than Google takes', async () => {
-  const long = join(createGenerationBench().libraryDir, 'long.mp4');
-  const source = ['-f', 'lavfi', '-i', 'color=teal:size=64x64:duration=5'];
-  execFileSync('ffmpeg', ['-v', 'error', ...source, long]);
+test('no more of a reference is sent than Google takes, or nothing is ordered', async () => {
+  const film = (seconds: number) => {
+    const path = join(createGenerationBench().libraryDir, 'film.mp4');
+    const source = ['-f', 'lavfi', '-i', `color=teal:size=64x64:duration=${seconds}`];
+    execFileSync('ffmpeg', ['-v', 'error', ...source, path]);
+    return dataUrl('video/mp4', readFileSync(path));
+  };
+  const [short, long] = [film(2), film(5)];
   const request = { prompt: 'A fox', apiKey, resolution: '360p', duration: 3 };
-  const referenceVideos = [dataUrl('video/mp4', readFileSync(long))];
-  const made = await generateGeminiOmniVideo({ ...request, referenceVideos });
-  expect(made).toMatchObject({ media: { url: expect.any(String) } });
+  const order = (clip: string) => generateGeminiOmniVideo({ ...request, referenceVideos: [clip] });
+  expect(await order(long)).toMatchObject({ media: { url: expect.any(String) } });
+  vi.stubEnv('FFMPEG_PATH', '/no/such/ffmpeg');
+  await expect(order(long)).rejects.toThrow(/nothing was ordered: FFmpeg is not installed/);
+  expect(await sandbox.requests(INTERACT)).toHaveLength(1);
+  // It is ordered, but the stand-in needs FFmpeg for the result.
+  await expect(order(short)).rejects.toThrow();
+  expect(await sandbox.requests(INTERACT)).toHaveLength(2);
 });
 
 const operation = { name: 'models/veo/operations/a' };

@@ -1,9 +1,10 @@
 import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { messageOf } from '../../../shared/failure.ts';
+import { Failure, messageOf } from '../../../shared/failure.ts';
 import { parseDataUrl } from '../../utils/data-url.ts';
-import { readRecording } from '../../utils/ffmpeg.ts';
+import { isFFmpegAvailable, readRecording } from '../../utils/ffmpeg.ts';
+import { installAdvice } from '../../utils/installed-programs.ts';
 import { trimWithFFmpeg } from '../library/media-trim.ts';
 
 const LONGEST_SECONDS = 3;
@@ -13,8 +14,8 @@ const LONGEST_SECONDS = 3;
 const CUT_AT_SECONDS = 2.9;
 
 /**
- * The first seconds of a video, since Google accepts no longer references. A video that can't be
- * cut is returned whole.
+ * The first seconds of a video, since Google accepts no longer references. A damaged video that can't be
+ * cut is returned whole. Throws if only FFmpeg is missing.
  */
 export async function shortenReferenceVideo(dataUrl: string) {
   const { base64 } = parseDataUrl(dataUrl);
@@ -27,9 +28,24 @@ export async function shortenReferenceVideo(dataUrl: string) {
     await trimWithFFmpeg('video', whole, beginning, 0, CUT_AT_SECONDS);
     return `data:video/mp4;base64,${await readFile(beginning, 'base64')}`;
   } catch (error) {
+    if (!(await isFFmpegAvailable())) {
+      if (lengthOfMp4(Buffer.from(base64, 'base64')) <= LONGEST_SECONDS) return dataUrl;
+      throw new Failure(
+        `Google takes reference clips of up to ${LONGEST_SECONDS} seconds. This one can't be cut, so nothing was ordered: FFmpeg is not installed. ${installAdvice('ffmpeg')}`,
+        { statusCode: 400 },
+      );
+    }
     console.warn('[Gemini Omni] A reference video could not be cut:', messageOf(error));
     return dataUrl;
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+/** The seconds that an MP4 or MOV tells in its header. Infinity if it tells none. */
+function lengthOfMp4(bytes: Buffer) {
+  const header = bytes.indexOf('mvhd\0');
+  const [units, length] = [header + 16, header + 20];
+  if (header < 0) return Number.POSITIVE_INFINITY;
+  return bytes.readUInt32BE(length) / bytes.readUInt32BE(units) || Number.POSITIVE_INFINITY;
 }
