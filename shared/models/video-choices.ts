@@ -1,7 +1,7 @@
 import { isModelWebSearchAvailable } from '../catalog/model-capabilities.ts';
 import { getWithheldOptions } from '../catalog/withheld-options.ts';
 import { type AllSettings, changedSettings, type ModelSettings } from '../generation-settings.ts';
-import { isMorlavexManagedMediaModel } from '../morlavex-managed-models.ts';
+import { isMorlavexManagedMediaModel, MORLAVEX_PROVIDER_ID } from '../morlavex-managed-models.ts';
 import {
   exceedsReferenceLimits,
   findVideoModel,
@@ -136,6 +136,16 @@ export function canMakeVideo(
       return model.supportsImageToVideo;
   }
 }
+
+/** The seconds of a reference clip that Google's services take. The rest is cut off. */
+export const LONGEST_REFERENCE_CLIP = 3;
+const CUTTING_PROVIDERS = ['google', 'google-vertex', MORLAVEX_PROVIDER_ID];
+
+/** Whether only the beginning of a reference clip is sent. */
+export const cutsReferenceClips = (modelId: string, { mode, inputs }: VideoSetup) =>
+  mode === 'reference' &&
+  classifyInputNodes(inputs).videoInputCount > 0 &&
+  CUTTING_PROVIDERS.includes(findVideoModel(modelId)?.provider ?? '');
 
 /**
  * Whether a variant takes no references in a mode that needs them. Some fast variants take only frames.

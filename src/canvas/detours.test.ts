@@ -140,7 +140,7 @@ const DETOURS: Record<string, Detour> = {
       takeClipTo('Reference');
     },
     back: () => takeClipTo('Extend'),
-    told: `Kling 3.0 doesn’t take these references. ${OMNI}`,
+    told: `Kling 3.0 doesn’t take these references. ${OMNI} Of a reference clip, Video Omni sees only the first 3 seconds.`,
   },
   'inputs that it can’t use': {
     there: () => ['upright photo', 'wide photo', 'hero'].forEach(connect),

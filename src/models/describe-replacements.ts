@@ -8,6 +8,7 @@ import {
   nameSetting,
   type Order,
 } from '../../shared/models/orders.ts';
+import { cutsReferenceClips, LONGEST_REFERENCE_CLIP } from '../../shared/models/video-choices.ts';
 import type { NodeChoice } from '../../shared/workflow-node.ts';
 import { whyUnusable } from './model-trouble.ts';
 import { describePayer } from './payers.ts';
@@ -22,7 +23,11 @@ export const describeReplacements = (
   choice: NodeChoice = {},
   activeModelIds: ReadonlySet<string>,
 ) =>
-  [describeModel(order, choice, activeModelIds), ...describeSettings(order, choice)]
+  [
+    describeModel(order, choice, activeModelIds),
+    ...describeSettings(order, choice),
+    describeCut(order),
+  ]
     .filter(Boolean)
     .join(' ');
 
@@ -83,6 +88,11 @@ function describeSettings(order: Order, { settings = {}, unchosen = [] }: NodeCh
     ...reasons,
   ];
 }
+
+const describeCut = ({ type, modelId, feed = feedFrom([]) }: Order) =>
+  type === 'Video' &&
+  cutsReferenceClips(modelId, feed) &&
+  `Of a reference clip, ${findCatalogModel(modelId)?.name} sees only the first ${LONGEST_REFERENCE_CLIP} seconds.`;
 
 /** The settings that the inputs determine. A clip has the shape of its frames. */
 const getSettingsFromInputs = (order: Order): SettingOf[] => {

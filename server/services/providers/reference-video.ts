@@ -2,12 +2,12 @@ import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Failure, messageOf } from '../../../shared/failure.ts';
+import { LONGEST_REFERENCE_CLIP } from '../../../shared/models/video-choices.ts';
 import { parseDataUrl } from '../../utils/data-url.ts';
 import { isFFmpegAvailable, readRecording } from '../../utils/ffmpeg.ts';
 import { installAdvice } from '../../utils/installed-programs.ts';
 import { trimWithFFmpeg } from '../library/media-trim.ts';
 
-const LONGEST_SECONDS = 3;
 /**
  * Cutting earlier than the limit, since the sound of a cut video ends a moment after its picture.
  */
@@ -24,14 +24,14 @@ export async function shortenReferenceVideo(dataUrl: string) {
     const [whole, beginning] = [join(folder, 'whole'), join(folder, 'beginning.mp4')];
     await writeFile(whole, base64, 'base64');
     const { duration } = await readRecording(whole);
-    if (duration <= LONGEST_SECONDS) return dataUrl;
+    if (duration <= LONGEST_REFERENCE_CLIP) return dataUrl;
     await trimWithFFmpeg('video', whole, beginning, 0, CUT_AT_SECONDS);
     return `data:video/mp4;base64,${await readFile(beginning, 'base64')}`;
   } catch (error) {
     if (!(await isFFmpegAvailable())) {
-      if (lengthOfMp4(Buffer.from(base64, 'base64')) <= LONGEST_SECONDS) return dataUrl;
+      if (lengthOfMp4(Buffer.from(base64, 'base64')) <= LONGEST_REFERENCE_CLIP) return dataUrl;
       throw new Failure(
-        `Google takes reference clips of up to ${LONGEST_SECONDS} seconds. This one can't be cut, so nothing was ordered: FFmpeg is not installed. ${installAdvice('ffmpeg')}`,
+        `Google takes reference clips of up to ${LONGEST_REFERENCE_CLIP} seconds. This one can't be cut, so nothing was ordered: FFmpeg is not installed. ${installAdvice('ffmpeg')}`,
         { statusCode: 400 },
       );
     }
