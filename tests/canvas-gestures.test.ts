@@ -393,10 +393,13 @@ test('a picture that arrives after its project is shown when the window is used 
   await page.evaluate((node) => canvas.edit({ kind: 'add', nodes: [node] }), late);
   const lost = page.getByTestId('node-picture-lost');
   await lost.waitFor();
+  const heard = page.getByRole('group', { description: /^Missing from the library/ });
+  await heard.waitFor();
   const body = Buffer.from(PNG.split(',')[1]!, 'base64');
   await page.route('**/late.png*', (route) => route.fulfill({ contentType: 'image/png', body }));
   await page.evaluate('window.dispatchEvent(new Event("focus"))');
   await lost.waitFor({ state: 'detached' });
+  await heard.waitFor({ state: 'detached' });
 });
 
 test('a second click on a control that moved away means nothing on the canvas', async () => {

@@ -1,6 +1,7 @@
 import { ImageOff, VideoOff, VolumeX } from 'lucide-react';
 import { useEffect, useEffectEvent } from 'react';
 import { isWebAddress, resolveMediaUrl } from '../../backend/media-url.ts';
+import { useResultLost } from './lost-cards.ts';
 import styles from './picture.module.css';
 
 const kinds = {
@@ -10,6 +11,8 @@ const kinds = {
 } as const;
 
 interface LostMediaProps {
+  /** The node whose result it is. */
+  id: string;
   what: keyof typeof kinds;
   url: string;
   /** The reason, if it is known. */
@@ -19,8 +22,9 @@ interface LostMediaProps {
 }
 
 /** Shown in place of a picture, clip or sound whose file can't be read. A browser doesn't tell why. */
-export function LostMedia({ what, url, reason, onFound }: LostMediaProps) {
+export function LostMedia({ id, what, url, reason, onFound }: LostMediaProps) {
   const { Icon, testId, tag } = kinds[what];
+  useResultLost(id);
   const found = useEffectEvent(() => onFound?.());
   useEffect(() => {
     const address = resolveMediaUrl(url);

@@ -76,9 +76,10 @@ export function NodeClip({ id, url, lastFrame: known }: NodeClipProps) {
     if (isAlone && y > event.currentTarget.offsetHeight - PLAYER_BAR) event.stopPropagation();
   };
 
-  if (unshownUrl === url) return <LostMedia what="clip" url={url} reason={CANNOT_SHOW_CLIP} />;
+  if (unshownUrl === url)
+    return <LostMedia id={id} what="clip" url={url} reason={CANNOT_SHOW_CLIP} />;
   if (lostUrl === url || !resolveMediaUrl(url))
-    return <LostMedia what="clip" url={url} onFound={() => setLostUrl(undefined)} />;
+    return <LostMedia id={id} what="clip" url={url} onFound={() => setLostUrl(undefined)} />;
   return (
     <div
       className={`${styles.clip} ${isWaiting ? 'media-hover-target-waiting' : ''}`}

@@ -25,7 +25,7 @@ export function NodePicture({ id, url, alt }: NodePictureProps) {
     canBeCutOut(id) ? appendCanvasImagePreview(resolveMediaUrl(url), 256) : undefined,
   );
   if (lostUrl === url || !resolveMediaUrl(url))
-    return <LostMedia what="picture" url={url} onFound={() => setLostUrl(undefined)} />;
+    return <LostMedia id={id} what="picture" url={url} onFound={() => setLostUrl(undefined)} />;
   return (
     <CanvasPreviewImage
       className={styles.picture}

@@ -24,7 +24,7 @@ export const NodeSound = (props: NodeSoundProps) =>
   resolveMediaUrl(props.url) ? (
     <Sound key={props.url} {...props} />
   ) : (
-    <LostMedia what="sound" url={props.url} />
+    <LostMedia id={props.id} what="sound" url={props.url} />
   );
 
 function Sound({ id, url, title, isTranscript }: NodeSoundProps) {

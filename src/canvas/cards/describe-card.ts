@@ -20,10 +20,11 @@ const described = new WeakMap<WorkflowNode, string>();
  * What a screen reader says of a card after its name: its kind, unless that is its name, its state
  * with the reason of a failure, which of its results it shows, its first words and how to enter it.
  */
-export function describeCard(node: WorkflowNode) {
-  let text = described.get(node);
+export function describeCard(node: WorkflowNode, isLost = false) {
+  let text = isLost ? undefined : described.get(node);
   if (text === undefined) {
-    const state = STATES[node.status] ?? (node.resultUrl ? 'Finished' : describeUncut(node));
+    const result = isLost ? 'Missing from the library, or damaged' : 'Finished';
+    const state = STATES[node.status] ?? (node.resultUrl ? result : describeUncut(node));
     const { index = 0, count = 1 } = getShownSlot(node) ?? {};
     const place = count > 1 ? `Result ${index + 1} of ${count}` : '';
     const reason = node.status === 'error' ? asPart(describeError(node)) : '';
@@ -34,7 +35,7 @@ export function describeCard(node: WorkflowNode) {
       .filter(Boolean)
       .join('. ')
       .replace('…. ', '… ');
-    described.set(node, text);
+    if (!isLost) described.set(node, text);
   }
   return text;
 }

@@ -7,10 +7,11 @@ import { handleNodePointerDown } from '../gestures/press-node.ts';
 import { registerCard } from '../keyboard/card-focus.ts';
 import styles from './card.module.css';
 import { describeCard, describeCrop, describeGroup, describeInputs } from './describe-card.ts';
+import { useIsResultLost } from './lost-cards.ts';
 import { useIsSelected } from './selected-cards.ts';
 
 /** Reads all values of a frame in one pass, since thousands of frames may ask at each change. */
-function readFrame(scene: Scene, id: string) {
+function readFrame(scene: Scene, id: string, isLost: boolean) {
   const index = indexNodes(scene.nodes);
   const node = index.get(id);
   const { highlightedNodeId, selectedConnection } = scene;
@@ -22,7 +23,7 @@ function readFrame(scene: Scene, id: string) {
       title: node.title,
       description:
         describeCrop(node, index) +
-        describeCard(node) +
+        describeCard(node, isLost) +
         describeInputs(node, index) +
         describeGroup(node, scene.groups),
       isGenerating: node.status === 'loading',
@@ -36,7 +37,8 @@ function readFrame(scene: Scene, id: string) {
 
 /** The position, the data attributes and the press handler for a node's element, in either card form. */
 export function useNodeFrame(id: string) {
-  const frame = useSceneValues((scene) => readFrame(scene, id));
+  const isLost = useIsResultLost(id);
+  const frame = useSceneValues((scene) => readFrame(scene, id, isLost));
   const isSelected = useIsSelected(id);
   /** The keys that connect this card. Empty when the pointer does. */
   const aim = useGestures(({ connection }) =>
