@@ -33,7 +33,7 @@ test('who closes over a picture that is being made can finish it first', async (
   await closeAndAnswer(window, GENERATING, 'Finish first, then close');
   const notice = window.getByTestId('closing-notice');
   await notice.getByText('Closes when 1 generation is done').waitFor();
-  await window.getByTestId('closing-keep-open').click();
+  await window.locator('[data-testid="closing-keep-open"]:focus').press('Enter');
   await notice.waitFor({ state: 'detached' });
 
   const ended = once(process, 'exit');

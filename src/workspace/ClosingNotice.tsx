@@ -27,7 +27,13 @@ export function ClosingNotice() {
       <p>
         <strong>{heading}</strong>
       </p>
-      <Button testId="closing-keep-open" look="primary" onClick={() => window.morlavex?.keepOpen()}>
+      <Button
+        testId="closing-keep-open"
+        look="primary"
+        // The person has just answered a question about closing. By Tab, it would be far away.
+        autoFocus
+        onClick={() => window.morlavex?.keepOpen()}
+      >
         Keep open
       </Button>
     </div>
