@@ -224,6 +224,12 @@ test('a clip that is being made says which model makes it, and which the next', 
   expect(readNotice()).toBe('');
 });
 
+test('a resolution that takes the place of another is called as in the panel', () => {
+  const order = { type: 'Image', modelId: 'runware-gpt-image-2', settings: {} } as const;
+  const notice = describeReplacements(order, { settings: { resolution: '3K' } }, new Set());
+  expect(notice).toContain('GPT Image 2 doesn’t take the resolution 3K here. It is 2K now.');
+});
+
 test('a copy that is pasted while the key is missing has the chosen model, too', () => {
   chooseClip();
   const chosen = orderOf(card());

@@ -1,3 +1,4 @@
+import { labelOfResolution } from '../../shared/catalog/resolution-labels.ts';
 import type { SettingOf } from '../../shared/generation-settings.ts';
 import { findCatalogModel } from '../../shared/models/model-settings.ts';
 import { feedFrom } from '../../shared/models/node-feed.ts';
@@ -80,10 +81,15 @@ function describeSettings(order: Order, { settings = {}, unchosen = [] }: NodeCh
     .filter(({ instead }) => instead === undefined)
     .map(({ reason }) => reason);
   if (replaced.length === 0) return reasons;
+  const model = findCatalogModel(order.modelId);
   const chosen = replaced.map((one) => `the ${nameSetting(one.name, one.chosen)}`);
-  const now = replaced.map((one) => formatValue(one.name, one.instead));
+  const now = replaced.map(({ name, instead }) =>
+    name === 'resolution'
+      ? labelOfResolution(model?.id, String(instead))
+      : formatValue(name, instead),
+  );
   return [
-    `${findCatalogModel(order.modelId)?.name} doesn’t take ${list.format(chosen)} here.`,
+    `${model?.name} doesn’t take ${list.format(chosen)} here.`,
     `${now.length === 1 ? 'It is' : 'They are'} ${list.format(now)} now.`,
     ...reasons,
   ];
