@@ -18,7 +18,7 @@ import { EMPTY_DOCUMENT } from '../document/document.ts';
 import { remapPastedNodes } from '../document/files/pasted-nodes.ts';
 import { readDocument } from '../document/files/read-document.ts';
 import { getVideoSetup, getVideoSwitches } from '../document/inputs/video-setup.ts';
-import { createBlankNode } from '../document/node-factory.ts';
+import { createNodeAt } from '../document/node-factory.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { addVideoResults, videoSettingsOf } from '../document/results/video-results.ts';
 import { canvas } from '../document/store.ts';
@@ -86,7 +86,8 @@ function readNotice() {
 
 function addCard(type: 'Image' | 'Video') {
   canvas.open({ ...EMPTY_DOCUMENT, nodes: INPUTS });
-  const node = { ...createBlankNode(type, 0, 0), id: 'card', prompt: 'A fox' };
+  const { viewport } = canvas.getState();
+  const node = { ...createNodeAt(type, { x: 0, y: 0 }, viewport), id: 'card', prompt: 'A fox' };
   canvas.edit({ kind: 'add', nodes: [node] });
 }
 
@@ -267,6 +268,19 @@ test('a new card starts with what was chosen last, not with what took its place'
   renewKey();
   addCard('Video');
   expect(orderOf(card())).toMatchObject({ modelId: 'kie-kling-3.0', videoDuration: 12 });
+});
+
+test('a new card says who pays while the key of the usual model is missing, and then has that model', () => {
+  chooseClip();
+  loseKey();
+  addCard('Video');
+  expect(readNotice()).toContain('Your Morlavex account pays for it.');
+  look();
+  renewKey();
+  expect(orderOf(shownCard())).toMatchObject({ modelId: 'kie-kling-3.0', videoDuration: 12 });
+  switchOff(['kie-kling-3.0']);
+  addCard('Video');
+  expect(readNotice()).toBe('');
 });
 
 test.each([

@@ -1,5 +1,5 @@
 import type { NodePatch, NodeType, Viewport, WorkflowNode } from '../../shared/workflow-node.ts';
-import { startWithModel } from '../models/start-model.ts';
+import { startWithModel, startWithUsualModel } from '../models/start-model.ts';
 import { createNodeId } from './node-id.ts';
 import { getNodeHeight, getNodeWidth, NODE_GAP } from './places/node-size.ts';
 import { type ScreenPoint, toCanvas } from './places/points.ts';
@@ -32,6 +32,12 @@ export const createBlankNode = (type: NodeType, x: number, y: number): WorkflowN
   ...getDefaultNodeFields(type),
 });
 
+/** The same for a picture or a clip that somebody adds, with the model that they usually take. */
+const createUsualNode = (type: NodeType, x: number, y: number): WorkflowNode => ({
+  ...createBlankNode(type, x, y),
+  ...((type === 'Image' || type === 'Video') && startWithUsualModel(type)),
+});
+
 /** A text node for pasted or dropped text. */
 export const createTextNode = (text: string): WorkflowNode => ({
   ...createBlankNode('Text', 0, 0),
@@ -43,7 +49,7 @@ export const createTextNode = (text: string): WorkflowNode => ({
 /** A new node at this point, which is near its middle. */
 export function createNodeAt(type: NodeType, point: ScreenPoint, viewport: Viewport) {
   const { x, y } = toCanvas(point, viewport);
-  return createBlankNode(type, x - 170, y - 100);
+  return createUsualNode(type, x - 170, y - 100);
 }
 
 interface ConnectedPlace {
@@ -64,7 +70,7 @@ export function createConnectedNode(
   viewport: Viewport,
   overrides: NodePatch = {},
 ): { node: WorkflowNode; sourceParentIds?: string[] } {
-  const blank = createBlankNode(type, 0, 0);
+  const blank = createUsualNode(type, 0, 0);
   const words = type === 'Audio Trim' ? trimmedAudioWords(source) : {};
   const isFed = side === 'right';
   const node: WorkflowNode = {

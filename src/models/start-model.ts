@@ -1,6 +1,7 @@
 import { findCatalogModel, getNodeModelId } from '../../shared/models/model-settings.ts';
 import { findUnchosen } from '../../shared/models/node-choice.ts';
 import { feedFrom } from '../../shared/models/node-feed.ts';
+import { repairNode } from '../../shared/models/repair-node.ts';
 import { canMakeVideo } from '../../shared/models/video-choices.ts';
 import {
   MORLAVEX_IMAGE_LITE_MODEL,
@@ -54,6 +55,20 @@ export function startWithModel(type: Medium, modelId = findStartModel(type)): No
     ...settings,
     choice: { unchosen: findUnchosen(modelId, settings) },
   };
+}
+
+/**
+ * The same for a node for which nobody has chosen a model. If the last one only lacks its key, the node comes
+ * back to it, and says until then who pays for the other.
+ */
+export function startWithUsualModel(type: Medium): NodePatch {
+  const last = getLastModelForType(type);
+  const active = getActiveModelIds();
+  if (!last || active.has(last) || !useEnabledModelIds.getState().has(last)) {
+    return startWithModel(type);
+  }
+  const usual = startWithModel(type, last);
+  return { ...usual, ...repairNode({ ...usual, type, model: last }, WORDS, active) };
 }
 
 /**
