@@ -29,8 +29,8 @@ export const OUTPAINT_SETTINGS = {
   outpaintPrompt: DEFAULT_OUTPAINT_PROMPT,
 } as const;
 
-/** The difference between two shapes that is only due to whole pixels. */
-const SAME_SHAPE = 0.01;
+/** The difference between two shapes that is only due to rounding: some services make 21:9 as 1548 × 672. */
+const SAME_SHAPE = 0.02;
 
 /** Whether the chosen shape adds something to the picture. Otherwise the same one would be paid for. */
 export function extendsPicture({ outpaintAspect, outpaintPreview }: AiState) {

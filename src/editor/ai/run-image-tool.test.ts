@@ -5,7 +5,7 @@ import { getSignInIdToken } from '../../session/index.ts';
 import { createEditor, type Editor } from '../editor-context.tsx';
 import type { AiToolId } from '../model/edit-session.ts';
 import { createCropRegion } from '../model/snapshot.ts';
-import { aiStateOf, DEFAULT_OUTPAINT_PROMPT } from './ai-state.ts';
+import { aiStateOf, DEFAULT_OUTPAINT_PROMPT, extendsPicture } from './ai-state.ts';
 import { callImageTool } from './image-tools.ts';
 import { polishOutpaintPrompt } from './polish-prompt.ts';
 import { IMAGE_TOOL_TIMEOUT_MS } from './request-picture.ts';
@@ -179,3 +179,14 @@ test.each(['https://example.com/a.png', 'data:image/png;base64,broken'])(
     expect(getState()).toMatchObject({ error, undoStack: [], imageUrl });
   },
 );
+
+test.each([
+  ['21:9', 1548, 672, false],
+  ['16:9', 1376, 768, false],
+  ['4:3', 1400, 1000, true],
+  ['original', 1400, 1000, false],
+] as const)('%s extends a picture of %d × %d: %s', (aspect, width, height, expected) => {
+  const ai = aiStateOf(open().editor);
+  ai.setState({ outpaintAspect: aspect, outpaintPreview: { url: NEW, size: { width, height } } });
+  expect(extendsPicture(ai.getState())).toBe(expected);
+});
