@@ -192,6 +192,18 @@ test('whoever generates a selection reads how many pictures are made again', asy
   await page.getByRole('menuitem', { name: 'Generate 3 (2 again)', exact: true }).waitFor();
 });
 
+test('a failed input that is generated with a selection is counted, too', async () => {
+  await page.evaluate(() => {
+    for (const id of ['source-1', 'fed-by-1']) {
+      canvas.amend({ kind: 'patch', id, patch: { status: 'error', resultUrl: undefined } });
+    }
+  });
+  await select('fed-by-1', 'source-2');
+  const { x, y } = (await box().boundingBox()) as DOMRectLike;
+  await page.mouse.click(x + 5, y + 5, { button: 'right' });
+  await page.getByRole('menuitem', { name: 'Generate 3 (1 again)', exact: true }).waitFor();
+});
+
 test('while all selected pictures are queued, their model says why it stays', async () => {
   await select(...sources);
   await page.evaluate((ids) => {

@@ -59,8 +59,14 @@ export function createRequests(
     return [...answer.enqueuedNodeIds, ...answer.skippedNodeIds];
   }
 
+  /** The given nodes and their failed inputs, which have to be generated again before them. */
+  const findMeant = (nodeIds: readonly string[]) => [
+    ...new Set([...findLackingInputs(nodeIds), ...nodeIds]),
+  ];
+
   return {
     triggerQueue,
+    findMeant,
 
     /** The ids of all nodes that a request would start, including missing inputs. */
     findNodesToStart: (request: QueueRequest) => plan(request).answer.enqueuedNodeIds,
@@ -72,7 +78,7 @@ export function createRequests(
      */
     requestNodes(nodeIds: readonly string[]) {
       const remakeNodeIds = nodeIds.length === 1 ? nodeIds : [];
-      const meant = new Set([...findLackingInputs(nodeIds), ...nodeIds]);
+      const meant = new Set(findMeant(nodeIds));
       // A request either starts the held jobs of one run or adds new jobs, so there may be several.
       const held = queue.store
         .getState()

@@ -1,7 +1,7 @@
 import { canGenerateNode, isImportedNode } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
 import { describePayers } from '../../models/payers.ts';
-import { generateNodes } from '../../queue/index.ts';
+import { generateNodes, generationQueue } from '../../queue/index.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 
 /** Among several nodes, those that people brought themselves are only inputs of the others. */
@@ -12,16 +12,20 @@ const generatable = (nodeIds: readonly string[]) =>
     return isMeant && canGenerateNode(node) && node.status !== 'loading';
   });
 
+/** The nodes that would be generated, with the failed inputs that they need. */
+const findOrders = (nodeIds: readonly string[]) =>
+  generationQueue.findMeant(generatable(nodeIds)).flatMap((id) => canvas.getNode(id) ?? []);
+
 /** How many nodes would be generated, and how many of them have a result already: "3 (2 again)". */
 export function countGenerations({ nodeIds }: ActionContext) {
-  const ids = generatable(nodeIds);
-  const again = ids.filter((id) => canvas.getNode(id)?.resultUrl).length;
-  if (ids.length === 0) return undefined;
-  return again > 0 ? `${ids.length} (${again} again)` : `${ids.length}`;
+  const nodes = findOrders(nodeIds);
+  const again = nodes.filter(({ resultUrl }) => resultUrl).length;
+  if (nodes.length === 0) return undefined;
+  return again > 0 ? `${nodes.length} (${again} again)` : `${nodes.length}`;
 }
 
 export const describeTheirPayers = ({ nodeIds }: ActionContext) =>
-  describePayers(generatable(nodeIds).flatMap((id) => canvas.getNode(id) ?? []));
+  describePayers(findOrders(nodeIds));
 
 /** Generates all selected nodes again, each one after the nodes that feed it. */
 export const generateSelection: CanvasAction = {
