@@ -166,7 +166,7 @@ test('a shape and a size that a reference changes are told where one presses Gen
   await window.mouse.up();
   await window.mouse.click(to!.x + 60, to!.y + 60);
   await find('node-model-notice')
-    .getByText('Image doesn’t take the resolution 4K and the aspect ratio 21:9 here.')
+    .getByText('Image doesn’t take the aspect ratio 21:9 and the resolution 4K here.')
     .waitFor();
   await find('node-resolution').getByText('1K', { exact: true }).waitFor();
 });
