@@ -347,6 +347,19 @@ test('what waits in the queue still tells what it is made from, the sounds too, 
   await card('from-frame').getByText('1 reference').waitFor();
 });
 
+test('a picture is called a reference as soon as a clip waits for a sound as well', async () => {
+  const cut = { y: 6000, parentIds: ['waves'] };
+  await add(
+    makeNode('waves', 'Audio', { x: -900, y: 6000, resultUrl: 'data:audio/wav;base64,UklGRg==' }),
+    makeNode('some-waves', 'Audio Trim', { x: -450, ...cut }),
+    makeNode('with-waves', 'Video', { y: 6000, parentIds: ['source-3', 'some-waves'] }),
+  );
+  await lookAt(0, 6000);
+  await select('with-waves');
+  await card('with-waves').getByText('1 reference · 1 sound').waitFor();
+  expect(await card('with-waves').getByText('Start Frame').count()).toBe(0);
+});
+
 test('the smallest card has room for the buttons of what waits and of what is being made', async () => {
   const small = { customWidth: 200, prompt: 'Boats leave' };
   const running = { ...small, x: 500, aspectRatio: '21:9', status: 'loading' } as const;

@@ -1,18 +1,23 @@
 import { useRef } from 'react';
 import type { VideoSetup } from '../../shared/models/video-mode.ts';
+import { getNodeFeed } from '../document/changes/node-feed.ts';
 import { getVideoSetup } from '../document/inputs/video-setup.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { useNodes } from '../document/store.ts';
 
 const NONE: VideoSetup = { mode: 'text-to-video', inputs: [] };
 
-/** The inputs and mode of the node's next clip. The object stays the same while its content does. */
+/**
+ * The inputs and mode of the node's next clip. Beside inputs that are there, those that it still waits for
+ * count as well. The object stays the same while its content does.
+ */
 export function useVideoSetup(id: string) {
   const last = useRef(NONE);
   return useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
-    const next = node ? getVideoSetup(node, index) : NONE;
+    const now = node ? getVideoSetup(node, index) : NONE;
+    const next = node && now.inputs.length > 0 ? getNodeFeed(node, index) : now;
     if (!isSame(last.current, next)) last.current = next;
     return last.current;
   });

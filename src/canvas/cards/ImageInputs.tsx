@@ -9,7 +9,7 @@ import { useShownPicture } from './shown.ts';
 
 /** An image node without a result: the inputs that it will be made from. */
 export function ImageInputs({ id }: { id: string }) {
-  const { inputs: connected } = useVideoSetup(id);
+  const connected = useVideoSetup(id).inputs.filter(({ isAwaited }) => !isAwaited);
   const readiness = useReadinessText(id);
   // Only a card without a picture takes a file, since the file would replace the result.
   const isEmpty = useShownPicture(id) === undefined;

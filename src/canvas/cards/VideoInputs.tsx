@@ -25,7 +25,8 @@ export function VideoInputs({ id }: { id: string }) {
   const readiness = useReadinessText(id);
   const isQueued = useNodeField(id, 'status') === 'queued';
   const frameInputs = useNodeField(id, 'frameInputs');
-  const inputs = getShownInputs({ frameInputs }, setup);
+  const awaited = setup.inputs.filter(({ isAwaited }) => isAwaited).map((input) => input.id);
+  const inputs = getShownInputs({ frameInputs }, setup).filter((one) => !awaited.includes(one.id));
   const sounds = classifyInputNodes(setup.inputs).audioInputCount;
   const hasInputs = setup.inputs.length > 0;
   // Only a card without a clip takes a file, since the file would replace the result.
