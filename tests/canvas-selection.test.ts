@@ -184,6 +184,11 @@ test('one model for all pictures is found by its name and chosen by keys', async
     .toBe('Selected nodes model: Image Lite');
   await page.keyboard.press('Delete');
   expect(await selected()).toEqual(sources);
+
+  await picker.press('ArrowDown');
+  await page.keyboard.type('image');
+  await page.keyboard.press('Enter');
+  await page.getByTestId('alert').waitFor({ state: 'detached', timeout: 4000 });
 });
 
 test('whoever generates a selection reads how many pictures are made again', async () => {

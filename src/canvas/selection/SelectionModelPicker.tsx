@@ -32,6 +32,7 @@ export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }
     useShallow(({ nodes }) => summarize(nodes, nodeIds)),
   );
   const button = useRef<HTMLButtonElement>(null);
+  const takeNoteBack = useRef(() => {});
   const [isOpen, setOpen] = useState(false);
   if (!hasMedia) return null;
 
@@ -86,7 +87,9 @@ export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }
           onDismiss={() => setOpen(false)}
           onChoose={(choice) => {
             const changes = chooseSelectionModel(nodeIds, choice, enabledModels);
-            if (changes) showNote(changes);
+            // What was said of the model before is no longer true.
+            takeNoteBack.current();
+            if (changes) takeNoteBack.current = showNote(changes);
             close();
           }}
         />
