@@ -1,5 +1,7 @@
 import { Check, Copy, X } from 'lucide-react';
 import { useEffect, useState } from 'react';
+import { joinSentences } from '../../../shared/failure-text.ts';
+import { textOf } from '../../../shared/fields.ts';
 import { formatGenerationErrorContext } from '../../../shared/generation-error.ts';
 import { findCatalogModel, getNodeModelId } from '../../../shared/models/model-settings.ts';
 import { indexNodes } from '../../document/node-index.ts';
@@ -24,13 +26,16 @@ export function ErrorReport({ id }: { id: string }) {
     statusCode: Number(statusCode) || undefined,
     code: code ? String(code) : undefined,
   });
-  const explanations = [providerMessage && `Provider: ${providerMessage}`, action].filter(Boolean);
+  const advice = textOf(action);
+  const explanation = providerMessage
+    ? joinSentences(`Provider: ${providerMessage}`, advice)
+    : advice;
   return (
     <div className={styles.error} data-testid="node-error-report">
       <p>
         <strong>{message}</strong>
         {context && <span>{context}</span>}
-        {explanations.length > 0 && <small>{explanations.join(' ')}</small>}
+        {explanation && <small>{explanation}</small>}
       </p>
       <CopyError id={id} />
       <PromptInputButton
