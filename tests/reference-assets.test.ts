@@ -106,6 +106,15 @@ test('a picture becomes a reference, which takes four pictures and keeps what ot
   expect(await sandbox.requests()).toHaveLength(orders);
 });
 
+test('a photo without a prompt is described, so that prompts can mention its reference', async () => {
+  const order = { name: 'Anna', category: 'Character', sourceUrl: LAKE };
+  const { asset } = (await ask('POST', '/library', order)).body;
+  expect(asset.prompt).toMatch(/^Sandbox: /);
+  const [question] = await sandbox.requests(WORDS);
+  const { data } = question!.notes.body.contents[0].parts[1].inlineData;
+  expect(await sharp(Buffer.from(data, 'base64')).metadata()).toMatchObject({ width: 64 });
+});
+
 test('a picture that was paid for is kept, however long the name of its reference', async () => {
   const order = { name: 'A lake at dusk. '.repeat(20), category: 'Background', sourceUrl: LAKE };
   const { asset } = (await ask('POST', '/library', order)).body;

@@ -1,7 +1,9 @@
 import { messageOf } from '../../../shared/failure.ts';
 import { textOf } from '../../../shared/fields.ts';
 import type { AssetCategory } from '../../../shared/library-documents.ts';
+import { splitDataUrl } from '../../utils/data-url.ts';
 import { askGeminiForText } from '../gemini/ask-gemini-for-text.ts';
+import { resolveImageToBase64 } from '../library/imageHelpers.ts';
 
 const KEEP: Record<AssetCategory, string> = {
   Character:
@@ -16,26 +18,43 @@ const KEEP: Record<AssetCategory, string> = {
 };
 
 /**
- * Asks Gemini for a prompt that describes only the asset and not the scene it was made in. If that
- * fails, the first candidate is used.
+ * Asks Gemini for a prompt that describes only the asset and not the scene it was made in. What has no
+ * candidates, such as an uploaded photo, is described from its picture. If that fails, the first candidate
+ * is used.
  */
 export async function distillAssetPrompt(
   category: AssetCategory,
   promptCandidates: unknown[],
+  sourceImageUrl: string,
   specifics?: string,
 ): Promise<string> {
   const candidates = [...new Set(promptCandidates.map(textOf).filter(Boolean))];
-  const [first] = candidates;
-  if (first === undefined) return '';
+  const [first = ''] = candidates;
   try {
-    const text = buildDistillation(category, candidates, specifics);
-    const answer = await askGeminiForText([{ text }]);
+    const question = first
+      ? [{ text: buildDistillation(category, candidates, specifics) }]
+      : await askAboutPicture(category, sourceImageUrl, specifics);
+    const answer = question.length > 0 ? await askGeminiForText(question) : [];
     return answer.join('').trim() || first;
   } catch (error) {
     const reason = messageOf(error);
     console.warn('[Assets] Prompt distillation failed, using first prompt candidate:', reason);
     return first;
   }
+}
+
+/** The question what the picture shows. Empty if there is no such picture. */
+async function askAboutPicture(category: AssetCategory, imageUrl: string, specifics?: string) {
+  const picture = splitDataUrl((await resolveImageToBase64(imageUrl)) ?? '');
+  if (!picture) return [];
+  const text = [
+    `Describe this picture as a reusable ${category} asset prompt.`,
+    KEEP[category],
+    specifics && `Additional guidance: ${specifics}`,
+    'Return only the prompt text, with no markdown, no bullets and no explanation.',
+  ];
+  const inlineData = { mimeType: picture.type, data: picture.payload };
+  return [{ text: text.filter(Boolean).join('\n\n') }, { inlineData }];
 }
 
 const buildDistillation = (category: AssetCategory, candidates: string[], specifics?: string) =>

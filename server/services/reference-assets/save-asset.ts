@@ -151,7 +151,8 @@ async function makePicture(
 ) {
   const { category } = asset;
   const prompts = [...listOf(request.promptCandidates), fieldsOf(request.meta).prompt];
-  const prompt = await distillAssetPrompt(category, [...knownPrompts, ...prompts], specifics);
+  const candidates = [...knownPrompts, ...prompts];
+  const prompt = await distillAssetPrompt(category, candidates, sourceImageUrl, specifics);
   const { picture, forget } = await payForPicture({
     libraryAssetsDir,
     wish: [category, withoutTimeStamp(sourceImageUrl), specifics, prompts, request.assetId, slot],

@@ -5,7 +5,7 @@ import { EMPTY_DOCUMENT } from '../../document/document.ts';
 import { assemblePrompt } from '../../document/inputs/prompt.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
-import { mentionAsset, withChip } from './reference-assets.ts';
+import { listMentions, mentionAsset, withChip } from './reference-assets.ts';
 
 const asset = (id: string, fields: object) =>
   ({ id, name: id, category: 'Character', url: `/${id}.png`, ...fields }) as LibraryAsset;
@@ -24,4 +24,9 @@ test('a character that is mentioned adds its description once, unless it is conn
   expect(assemblePrompt({ ...fed, promptChips }, indexNodes(nodes))).toBe(
     'A woman with a top hat\n\nOn a boat',
   );
+});
+
+test('only a reference with a description can be mentioned', () => {
+  const assets = [asset('ada', { prompt: 'A woman' }), asset('photo', { prompt: '' })];
+  expect(listMentions(assets).map(({ id }) => id)).toEqual(['ada']);
 });

@@ -12,8 +12,13 @@ import type { MentionCandidate } from './mentions.ts';
 type PromptChip = NonNullable<WorkflowNode['promptChips']>[number];
 
 /**
- * A reference from the library as a choice for "/". Its description is added to the prompt as a chip.
+ * The references that "/" offers. One without a description would add nothing to the prompt, and its
+ * picture is only sent from a connected card.
  */
+export const listMentions = (assets: readonly LibraryAsset[]) =>
+  assets.filter(({ category, prompt }) => category !== 'Sound' && prompt?.trim()).map(mentionAsset);
+
+/** A reference from the library as a choice for "/". Its description is added to the prompt as a chip. */
 export function mentionAsset(asset: LibraryAsset): MentionCandidate {
   const { id, name, category, url, prompt = '', styleId } = asset;
   const chip: PromptChip = {
@@ -35,10 +40,7 @@ export function useReferenceAssets() {
   useEffect(() => {
     let isWanted = true;
     callShell('list-library-assets').then(
-      (assets) => {
-        const references = assets.filter(({ category }) => category !== 'Sound');
-        if (isWanted) setCandidates(references.map(mentionAsset));
-      },
+      (assets) => isWanted && setCandidates(listMentions(assets)),
       (error) => console.warn('Failed to load reference assets:', messageOf(error)),
     );
     return () => {
