@@ -1,3 +1,4 @@
+import { labelOfResolution } from '../catalog/resolution-labels.ts';
 import type { ModelSettings, SettingOf } from '../generation-settings.ts';
 import { getImageInputLimit } from '../providers.ts';
 import {
@@ -216,8 +217,11 @@ function refuseCount(model: CatalogModel, { inputs }: NodeFeed) {
     : undefined;
 }
 
-export const formatValue = (what: OrderChange['what'], value: unknown) =>
-  what === 'videoDuration' ? `${value} s` : String(value);
+/** The value as people read it. With a model, its resolutions have the names that the panel shows. */
+export const formatValue = (what: OrderChange['what'], value: unknown, modelId?: string) => {
+  if (what === 'resolution') return labelOfResolution(modelId, String(value));
+  return what === 'videoDuration' ? `${value} s` : String(value);
+};
 
 export const nameSetting = (what: SettingOf, value: unknown) =>
   `${NAMES[what]} ${formatValue(what, value)}`;

@@ -1,4 +1,3 @@
-import { labelOfResolution } from '../../shared/catalog/resolution-labels.ts';
 import type { SettingOf } from '../../shared/generation-settings.ts';
 import { findCatalogModel } from '../../shared/models/model-settings.ts';
 import { feedFrom } from '../../shared/models/node-feed.ts';
@@ -83,11 +82,7 @@ function describeSettings(order: Order, { settings = {}, unchosen = [] }: NodeCh
   if (replaced.length === 0) return reasons;
   const model = findCatalogModel(order.modelId);
   const chosen = replaced.map((one) => `the ${nameSetting(one.name, one.chosen)}`);
-  const now = replaced.map(({ name, instead }) =>
-    name === 'resolution'
-      ? labelOfResolution(model?.id, String(instead))
-      : formatValue(name, instead),
-  );
+  const now = replaced.map((one) => formatValue(one.name, one.instead, model?.id));
   return [
     `${model?.name} doesn’t take ${list.format(chosen)} here.`,
     `${now.length === 1 ? 'It is' : 'They are'} ${list.format(now)} now.`,

@@ -23,4 +23,7 @@ test('a question tells what was changed beside the words', () => {
   const now = { ...before, ...managed, prompt: 'An owl', aspectRatio: '1:1' };
   expect(describeChanges(before, now)).toBe('Image instead of Nano Banana 2, 1:1 instead of 16:9');
   expect(describeChanges(before, { ...before, prompt: 'An owl' })).toBe('');
+  const drawn = makeNode('owl', 'Image', { imageModel: 'runware-gpt-image-2', resolution: '1K' });
+  // This model's 4K makes pictures in 2K, and its panel says so.
+  expect(describeChanges(drawn, { ...drawn, resolution: '4K' })).toBe('2K instead of 1K');
 });

@@ -24,7 +24,7 @@ export function describeChanges(before: WorkflowNode, now: WorkflowNode) {
       .filter(([, value, then]) => isShown(value) && isShown(then))
       .map(
         ([name, value, then]) =>
-          `${formatValue(name, value)} instead of ${formatValue(name, then)}`,
+          `${formatValue(name, value, model?.id)} instead of ${formatValue(name, then, earlier?.id)}`,
       ),
   ].join(', ');
 }
