@@ -278,6 +278,14 @@ test('a new card says who pays while the key of the usual model is missing, and 
   look();
   renewKey();
   expect(orderOf(shownCard())).toMatchObject({ modelId: 'kie-kling-3.0', videoDuration: 12 });
+  loseKey();
+  const film = {
+    ...made('16/9', '/library/videos/own.mp4'),
+    model: 'Upload',
+    isUploadedAsset: true,
+  };
+  canvas.open({ ...EMPTY_DOCUMENT, nodes: [makeNode('card', 'Video', film)] });
+  expect(readNotice()).toContain('Your Morlavex account pays for it.');
   switchOff(['kie-kling-3.0']);
   addCard('Video');
   expect(readNotice()).toBe('');

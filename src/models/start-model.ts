@@ -58,17 +58,22 @@ export function startWithModel(type: Medium, modelId = findStartModel(type)): No
 }
 
 /**
- * The same for a node for which nobody has chosen a model. If the last one only lacks its key, the node comes
- * back to it, and says until then who pays for the other.
+ * The model that the person usually takes, also while its key is missing: the node then comes back to it, and
+ * says until then who pays for the one that takes its place.
  */
-export function startWithUsualModel(type: Medium): NodePatch {
+export function findUsualModel(type: Medium) {
   const last = getLastModelForType(type);
+  return last && useEnabledModelIds.getState().has(last) ? last : findStartModel(type);
+}
+
+/** The fields of a picture or a clip for which nobody has chosen a model yet. */
+export function startWithUsualModel(type: Medium): NodePatch {
+  const model = findUsualModel(type);
+  const usual = startWithModel(type, model);
   const active = getActiveModelIds();
-  if (!last || active.has(last) || !useEnabledModelIds.getState().has(last)) {
-    return startWithModel(type);
-  }
-  const usual = startWithModel(type, last);
-  return { ...usual, ...repairNode({ ...usual, type, model: last }, WORDS, active) };
+  return active.has(model)
+    ? usual
+    : { ...usual, ...repairNode({ ...usual, type, model }, WORDS, active) };
 }
 
 /**

@@ -2,7 +2,7 @@ import { asChosen, hasModel } from '../../../shared/models/node-choice.ts';
 import { repairNode } from '../../../shared/models/repair-node.ts';
 import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { chooseModelFor } from '../../models/model-settings.ts';
-import { findStartModel } from '../../models/start-model.ts';
+import { findUsualModel } from '../../models/start-model.ts';
 import { getConnectedInputs } from '../inputs/connected-inputs.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { showsVideoFrame } from '../results/video-moment.ts';
@@ -30,7 +30,7 @@ export function findRepair(
 function giveStartModel(node: WorkflowNode, nodes: NodeIndex) {
   const isClip = node.type === 'Video';
   if (!isClip && node.type !== 'Image' && node.type !== 'Style') return undefined;
-  const modelId = findStartModel(isClip ? 'Video' : 'Image');
+  const modelId = findUsualModel(isClip ? 'Video' : 'Image');
   return chooseModelFor(node, modelId, getConnectedInputs(node, nodes).length);
 }
 
