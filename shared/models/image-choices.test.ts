@@ -59,14 +59,15 @@ test.each([
   ['nothing to mend', { aspectRatio: '16:9', resolution: '1K', variationCount: 2 }, undefined],
   [
     'a ratio that is not offered',
-    { aspectRatio: '2/1', variationCount: 1 },
+    { aspectRatio: '2/1', resolution: '1K', variationCount: 1 },
     { aspectRatio: '16:9' },
   ],
-  ['no ratio: that of the input', { variationCount: 1 }, { aspectRatio: '4:3' }],
+  ['no ratio: that of the input', { resolution: '1K' }, { aspectRatio: '4:3' }],
+  ['no size: the usual one', { aspectRatio: '1:1' }, { resolution: '1K' }],
   ['a size that is not offered', { aspectRatio: '1:1', resolution: '1080p' }, { resolution: '1K' }],
   [
     'settings of other models',
-    { aspectRatio: '1:1', imageQuality: 'low', transparentBackground: true },
+    { aspectRatio: '1:1', resolution: '2K', imageQuality: 'low', transparentBackground: true },
     { imageQuality: undefined, transparentBackground: undefined },
   ],
 ])('%s', (_what, settings: ModelSettings, expected) => {

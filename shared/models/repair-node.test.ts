@@ -50,8 +50,9 @@ test('a larger size of Veo leaves its full length only', () => {
 });
 
 test('what the model knows nothing of is left out of the request', () => {
-  const settings = { aspectRatio: '1:1', webSearch: true, thinkingLevel: 'high' } as const;
-  const picture = { type: 'Image', ...settings, variationCount: 1 } as const;
+  const settings = { webSearch: true, thinkingLevel: 'high' } as const;
+  const size = { aspectRatio: '1:1', resolution: '1K' };
+  const picture = { type: 'Image', ...size, ...settings, variationCount: 1 } as const;
   const repair = (model: string) => repairNode({ ...picture, model }, feed([]), all);
   expect(repair('gemini-flash')).toBeUndefined();
   // The panel shows the first level where none was chosen.
