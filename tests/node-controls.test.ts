@@ -212,7 +212,7 @@ test('a text that is sent along stands where one writes, and whoever rests on it
   await lookAt(0, 1000);
   await select('shot');
   await card('shot').getByText('Ready to generate').waitFor();
-  const whole = find('prompt-connected-text-whole');
+  const whole = find('prompt-sent-words');
   await expect.poll(() => whole.isVisible()).toBe(false);
   await press('Enter', 'Shift+Tab', 'Shift+Tab');
   await focusOn('prompt-connected-text');
@@ -227,6 +227,13 @@ test('a text that is sent along stands where one writes, and whoever rests on it
   await find('prompt-connected-text').waitFor({ state: 'detached' });
   await patch('shot', { prompt: '' });
   await card('shot').getByText('Waiting for input...').waitFor();
+
+  // The description of a reference is sent as well.
+  const description = 'A woman with a top hat';
+  await add(makeNode('ada', 'Character', { y: 1400, title: 'Ada', prompt: description }));
+  await patch('shot', { parentIds: ['ada'] });
+  await find('node-prompt-editor').getByText('Ada').hover();
+  await expect.poll(() => whole.innerText()).toBe(description);
 });
 
 test('without words Generate asks for them where one writes, until they are there', async () => {

@@ -296,7 +296,7 @@ export const describeOrder = (panel: SeenPanel, knowledge: Knowledge) =>
         if (isMenu(control)) return control.isLocked ? `${control.text} (locked)` : control.text;
         return `${name} ${readValue(control)}`;
       }),
-    `“${[...panel.texts, ...panel.chips, panel.words].join(' + ')}”`,
+    `“${[...panel.texts, panel.words].join(' + ')}”`,
     ...(panel.inputs.length > 0
       ? [`from ${panel.inputs.map(({ label, id }) => `${label} ${id}`).join(', ')}`]
       : []),

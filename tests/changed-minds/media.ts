@@ -99,17 +99,16 @@ export async function makeSources() {
       }),
     ),
   );
-  const hero = 'Anna, in a red coat';
   const nodes = [
     ...(await Promise.all([...photos, ...films])),
     place('rain', 'Audio', 0, 0, bring(sound)),
     place('note', 'Text', 0, 1, { prompt: 'It snows.' }),
     place('hero', 'Character', 0, 2, {
-      prompt: hero,
+      prompt: 'Anna, in a red coat',
       status: 'success',
       resultUrl: await drawPicture('upright'),
       resultAspectRatio: '9/16',
     }),
   ];
-  return { nodes, sound, descriptions: { hero } };
+  return { nodes, sound };
 }

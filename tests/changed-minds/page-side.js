@@ -158,17 +158,13 @@ export function preparePage() {
     const controls = [...panel.querySelectorAll('[data-testid^="node-"]')].filter(
       (one) => (one.tagName === 'BUTTON' || one.tagName === 'SPAN') && !one.closest('[popover]'),
     );
-    const sent = panel.querySelectorAll('ul[aria-label="Sent with the prompt"] > li');
     return {
       alerts,
       panel: {
         id: card.dataset.nodeId,
         words: field?.value,
         isWriting: !field?.readOnly,
-        texts: findAll('prompt-connected-text-whole', panel).map(textOf),
-        chips: [...sent]
-          .filter((one) => !find('prompt-connected-text', one))
-          .map((one) => textOf(one)),
+        texts: findAll('prompt-sent-words', panel).map(textOf),
         model: readModel(find('node-model-picker', panel)),
         controls: controls.map(readControl),
         notice: findAll('node-model-notice', panel).map(textOf).join(' '),

@@ -9,7 +9,7 @@ import { OWN_PROVIDERS, type PlayedWindow } from './window.ts';
 /** Lets somebody change their mind on a canvas of their own. */
 export async function playRound(seed: number, window: PlayedWindow, length = 25): Promise<Round> {
   const random = createRandom(seed);
-  const { nodes, sound, descriptions } = await makeSources();
+  const { nodes, sound } = await makeSources();
   window.takeSent();
   window.setCredit(true);
   const hasFFmpeg = random.chance(0.7);
@@ -18,7 +18,7 @@ export async function playRound(seed: number, window: PlayedWindow, length = 25)
     seed,
     random,
     window,
-    knowledge: { marks: window.marks, clips: new Map(), sound, descriptions },
+    knowledge: { marks: window.marks, clips: new Map(), sound },
     story: [],
     findings: [],
     given: nodes.map(({ id }) => id),

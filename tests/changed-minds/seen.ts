@@ -26,9 +26,8 @@ export interface SeenPanel {
   id: string;
   words: string;
   isWriting: boolean;
-  /** The connected texts, and the names of the references that are sent along. */
+  /** The connected texts, and the descriptions of the references that are sent along. */
   texts: string[];
-  chips: string[];
   model: SeenModel;
   controls: SeenControl[];
   notice: string;

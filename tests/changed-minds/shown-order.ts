@@ -14,8 +14,6 @@ export interface Knowledge {
   marks: ReadonlyMap<string, string>;
   /** The clips, by the picture that stands for them. */
   clips: ReadonlyMap<string, string>;
-  /** The description behind the name of a reference. */
-  descriptions: Readonly<Record<string, string>>;
   sound: string;
 }
 
@@ -34,11 +32,7 @@ export function readShownOrder(panel: SeenPanel, knowledge: Knowledge): Record<s
   if (!model) throw new Error(`Nobody knows who is paid for ${panel.model.name}.`);
   const find = (name: string) => findControl(panel, name);
   const text = (name: string) => find(name)?.text;
-  const prompt = [
-    ...panel.texts,
-    ...panel.chips.map((chip) => knowledge.descriptions[chip] ?? chip),
-    panel.words,
-  ]
+  const prompt = [...panel.texts, panel.words]
     .map((words) => words.trim())
     .filter((words, place, all) => words && all.indexOf(words) === place)
     .join('\n\n');

@@ -8,6 +8,7 @@ import { Thumbnail } from './AssetMentionMenu.tsx';
 import { ConnectedText } from './ConnectedText.tsx';
 import { useConnectedReferences, useConnectedTexts } from './connected-names.ts';
 import styles from './prompt-editor.module.css';
+import { SentWords } from './SentWords.tsx';
 
 /** What is sent with the prompt: connected texts and references, and chips that can be removed. */
 export function PromptChips({ id }: { id: string }) {
@@ -30,15 +31,19 @@ export function PromptChips({ id }: { id: string }) {
         <ConnectedText key={node.id} node={node} />
       ))}
       {references.map((node, index) => (
-        <li key={node.id} className={styles.chip}>
+        <SentWords key={node.id} words={node.prompt.trim()} className={styles.chip}>
           <Lock size={11} aria-label="Connected" />
           <Thumbnail url={shownPicture(node)?.url} />
           {node.title || node.type}
           <small>{connectedIds[index]}</small>
-        </li>
+        </SentWords>
       ))}
       {chips.map((chip) => (
-        <li key={textOf(chip.id) || chip.prompt} className={styles.chip}>
+        <SentWords
+          key={textOf(chip.id) || chip.prompt}
+          words={chip.prompt.trim()}
+          className={styles.chip}
+        >
           <Thumbnail url={textOf(chip.thumbnailUrl)} />
           {textOf(chip.name)}
           <small>{textOf(chip.referenceId)}</small>
@@ -52,7 +57,7 @@ export function PromptChips({ id }: { id: string }) {
           >
             <X size={11} />
           </IconButton>
-        </li>
+        </SentWords>
       ))}
     </ul>
   );
