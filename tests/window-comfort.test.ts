@@ -153,7 +153,7 @@ test('pictures that wait for Generate are started together from the queue', asyn
     await expect.poll(() => find('generation-cancel').count()).toBe(place + 1);
   }
   await find('queue-history-button').click();
-  await find('queue-indicator').getByText('Your Morlavex account pays.').waitFor();
+  await find('queue-indicator').getByText('Charged to your Morlavex account.').waitFor();
   await find('queue-generate-button').getByText('Generate all 2').click();
   const pictures = window.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });
   await expect.poll(() => pictures.count()).toBe(2);
