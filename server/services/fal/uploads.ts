@@ -1,12 +1,8 @@
 import type { FalClient } from '@fal-ai/client';
 import { Failure } from '../../../shared/failure.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
-import { makeOpaque } from '../../utils/opaque-picture.ts';
-import { openPicture } from '../../utils/pictures.ts';
+import { fitForClips } from '../../utils/large-picture.ts';
 import { inputNotUploaded } from '../providers/input-not-uploaded.ts';
-
-const MAX_IMAGE_DIMENSION = 3840;
-const MAX_IMAGE_BYTES = 9 * 1024 * 1024;
 
 /**
  * Uploads the media of one request to fal. Each is uploaded once, even if it is used several times.
@@ -64,27 +60,4 @@ async function toFalBlob(value: string, mediaType: MediaKind) {
 const blob = (bytes: Buffer, type: string) => new Blob([bytes as Buffer<ArrayBuffer>], { type });
 
 /** The picture's bytes, reduced to a smaller JPEG if it is too large for fal. */
-export async function normalizeImageForFal(dataUrl: string): Promise<Buffer> {
-  let { bytes } = parseInput(dataUrl);
-  const { width, height } = (await (await openPicture(bytes)).metadata()).autoOrient;
-  const isTooLarge =
-    Math.max(width, height) > MAX_IMAGE_DIMENSION || bytes.length > MAX_IMAGE_BYTES;
-  if (isTooLarge) bytes = await makeOpaque(bytes);
-  const fitInside = async (width: number, height: number) => {
-    const picture = await openPicture(bytes);
-    return picture.autoOrient().resize({ width, height, fit: 'inside', withoutEnlargement: true });
-  };
-
-  if (Math.max(width, height) > MAX_IMAGE_DIMENSION) {
-    const smaller = await fitInside(MAX_IMAGE_DIMENSION, MAX_IMAGE_DIMENSION);
-    bytes = await smaller.jpeg({ quality: 90 }).toBuffer();
-  }
-  const sideOf = (length: number, scale: number) => Math.max(1, Math.floor(length * scale));
-  for (const [attempt, quality] of [82, 72, 62, 52, 50].entries()) {
-    if (bytes.length <= MAX_IMAGE_BYTES) break;
-    const scale = 0.8 ** attempt;
-    const smaller = await fitInside(sideOf(width, scale), sideOf(height, scale));
-    bytes = await smaller.jpeg({ quality, mozjpeg: true }).toBuffer();
-  }
-  return bytes;
-}
+export const normalizeImageForFal = (dataUrl: string) => fitForClips(parseInput(dataUrl).bytes);

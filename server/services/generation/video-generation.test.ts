@@ -1,5 +1,7 @@
+import { randomBytes } from 'node:crypto';
 import { appendFileSync, readFileSync, statSync, truncateSync } from 'node:fs';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { pause } from '../../../shared/pause.ts';
 import { clip, createGenerationBench } from '../../testing/generation-bench.ts';
@@ -231,6 +233,21 @@ test('large clips are sent one after the other, and those that are too large not
   });
   await Promise.all(['a', 'b', 'c'].map((nodeId) => generate({ ...edit, nodeId, jobId: nodeId })));
   expect(together).toEqual([1, 1, 1]);
+});
+
+test('of a picture with more bytes than Kling takes, a lighter copy of the same size is sent', async () => {
+  const { sent } = setUp();
+  const [width, height] = [2400, 1600];
+  const noise = sharp(randomBytes(width * height * 3), { raw: { width, height, channels: 3 } });
+  const png = await noise.png().toBuffer();
+  expect(png.length).toBeGreaterThan(10_000_000);
+  const picture = `data:image/png;base64,${png.toString('base64')}`;
+  const order = { imageBase64: picture, referenceImages: [picture] };
+  const { imageBase64, referenceImages } = await sent(order);
+  const lighter = Buffer.from(imageBase64!.replace('data:image/jpeg;base64,', ''), 'base64');
+  expect(lighter.length).toBeLessThan(10_000_000);
+  expect(await sharp(lighter).metadata()).toMatchObject({ format: 'jpeg', width, height });
+  expect(referenceImages?.[0] === imageBase64).toBe(true);
 });
 
 test('only the draft that the same service made with the matching model is enhanced', async () => {
