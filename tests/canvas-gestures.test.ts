@@ -259,19 +259,30 @@ test('undo that has to wait does nothing, and its menu says why', async () => {
   }
 });
 
-test('a line goes to the card that is seen where it ends, and not to one below', async () => {
+test.each([
+  { selected: 'source', seen: 'above' },
+  // Selected cards lie on top.
+  { selected: 'below', seen: 'below' },
+])('with $selected selected, a line goes to the card that is seen where it ends', async (given) => {
   const overlapping = [
     makeNode('source', 'Image', { x: 100, y: 200 }),
     makeNode('below', 'Image', { x: 700, y: 200 }),
     makeNode('above', 'Image', { x: 800, y: 250 }),
   ];
-  await page.evaluate((added) => {
-    canvas.edit({ kind: 'add', nodes: added });
-    canvas.select(['source']);
-  }, overlapping);
-  const from = await middleOf(page.locator('[data-node-id="source"][data-side="right"]'));
+  await page.evaluate(
+    ({ added, selected }) => {
+      canvas.edit({ kind: 'add', nodes: added });
+      canvas.select([selected]);
+    },
+    { added: overlapping, selected: given.selected },
+  );
+  const connector = page.locator('[data-node-id="source"][data-side="right"]');
+  // The person may have chosen to see the connectors of all cards.
+  await connector.evaluate((button) => button.setAttribute('data-shown', 'on-hover'));
+  const from = await middleOf(connector);
   await drag(from, 900 - from.x, 350 - from.y);
-  expect([await parentsOf(1), await parentsOf(2)]).toEqual([[], ['source']]);
+  const fed = (await nodes()).filter(({ parentIds }) => parentIds.includes('source'));
+  expect(fed.map(({ id }) => id)).toEqual([given.seen]);
 });
 
 test('a line from a large selection asks once for each card that it comes to', async () => {
