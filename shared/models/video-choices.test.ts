@@ -75,6 +75,7 @@ test.each([
     choices: { resolutions: ['480p', '720p'] },
   },
   { id: OMNI_1_1, given: setup('extend', 'Video'), choices: { aspectRatios: [] } },
+  { id: OMNI, given: setup('extend', 'Video'), choices: { lockedRatio: { value: '9:16' } } },
   {
     id: 'runware-kling-3-turbo',
     given: setup('image-to-video', 'Image'),

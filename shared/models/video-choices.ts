@@ -208,17 +208,24 @@ function ratiosOf(
   }
   const id = model?.id ?? '';
   if (SHAPED_BY_PICTURE.includes(id) && startsFromPicture(setup)) return { aspectRatios: [] };
-  const isLocked = model?.locksAspectRatioToInput || model?.provider === 'runware';
-  if (isLocked && startsFromPicture(setup)) {
-    const reason = 'Aspect ratio follows the connected input for this Runware mode';
+  const lockTo = (reason: string) => {
     const value = findClosestAspectRatioOption(inputRatio, aspectRatios, aspectRatios[0] ?? '16:9');
     return { aspectRatios, lockedRatio: { value, reason } };
+  };
+  const isLocked = model?.locksAspectRatioToInput || model?.provider === 'runware';
+  if (isLocked && startsFromPicture(setup)) {
+    return lockTo('Aspect ratio follows the connected input for this Runware mode');
   }
-  // An extended clip keeps its aspect ratio.
+  const isExtended = mode === 'extend' && (model?.supportsVideoExtend || inputRatio !== undefined);
+  // Some models make a new clip from the last frame, in the nearest of their aspect ratios.
   const keepsShape =
-    (mode === 'extend' && (model?.supportsVideoExtend || inputRatio !== undefined)) ||
-    (mode === 'reference' && SHAPED_BY_REFERENCES.includes(id));
-  return { aspectRatios: keepsShape ? [] : aspectRatios };
+    model?.supportsVideoExtend ||
+    isLocked ||
+    aspectRatios.length === 0 ||
+    SHAPED_BY_PICTURE.includes(id);
+  if (isExtended && !keepsShape) return lockTo('Aspect ratio follows the clip that goes on');
+  const isShaped = isExtended || (mode === 'reference' && SHAPED_BY_REFERENCES.includes(id));
+  return { aspectRatios: isShaped ? [] : aspectRatios };
 }
 
 /** Pika's service decides the size of these edits itself. */
