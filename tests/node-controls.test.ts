@@ -279,6 +279,8 @@ test('whoever leafs to another picture hears which card has lost its input, and 
   await page.evaluate(() => canvas.select(['source-1', 'source-2']));
   await card('source-1').click({ button: 'right' });
   await find('context-menu-item-combine').click();
+  const fewer = 'used several of these pictures. Only the one that is shown is still an input.';
+  await find('alert').getByText(fewer).waitFor();
   await card('source-1').hover();
   await find('node-result-next').click();
   const told = 'No longer an input of “Image”, which used another of these pictures.';
