@@ -106,6 +106,8 @@ export interface NodeChoice {
   unchosen?: SettingOf[];
   /** Those of them that came with the present model, since the one before had no such setting. */
   added?: SettingOf[];
+  /** The fast variant that was chosen of an earlier model. The present one has none. */
+  variant?: string;
 }
 
 interface NodeSettings extends GenerationChoices {

@@ -8,7 +8,7 @@ import type { NodeChoice, NodePatch, WorkflowNode } from '../workflow-node.ts';
 import { nearestAspectLabel, parseAspectRatioLabel } from './aspect-ratio.ts';
 import { settingsForImageModel } from './image-choices.ts';
 import { getFirstSettings, getNodeModelId, switchModelKeepingVariant } from './model-settings.ts';
-import { settingsForVideoModel } from './video-choices.ts';
+import { isFastVariant, settingsForVideoModel } from './video-choices.ts';
 
 /** A node, as far as its model and its settings are concerned. */
 export type GeneratingNode = ModelSettings &
@@ -49,6 +49,7 @@ export function keepChoice(chosen: GeneratingNode, given: GeneratingNode) {
     settings: Object.fromEntries(held.map((name) => [name, chosen[name] ?? null])),
     unchosen: [...(choice.unchosen ?? []), ...added],
     added: [...(choice.added ?? []), ...added],
+    variant: choice.variant,
   });
 }
 
@@ -75,14 +76,15 @@ export function withNewChoice({ choice }: GeneratingNode, patch: NodePatch): Nod
     settings: Object.fromEntries(held),
     unchosen: choice.unchosen?.filter(isKept),
     added: choice.added?.filter(isKept),
+    variant: hasNewModel ? undefined : choice.variant,
   };
   return { ...patch, choice: toChoice(left) };
 }
 
 /**
  * The change for a model that somebody has chosen. The settings stay as far as the model has them, and
- * come back with the next one. `remembered` are those last used with it, for settings that no earlier
- * model had.
+ * come back with the next one, as its fast variant does. `remembered` are those last used with it, for
+ * settings that no earlier model had.
  */
 export function chooseModel(
   node: GeneratingNode,
@@ -91,7 +93,9 @@ export function chooseModel(
   remembered: ModelSettings = {},
 ): NodePatch {
   const before = asChosen(node);
-  const modelId = switchModelKeepingVariant(getNodeModelId(before), chosenId);
+  const present = getNodeModelId(before);
+  const variant = isFastVariant(present) ? present : before.choice?.variant;
+  const modelId = switchModelKeepingVariant(variant ?? present, chosenId);
   // Whoever chooses the model that has taken the place of another keeps what it shows.
   const start = modelId === getNodeModelId(node) ? { ...remembered, ...node } : remembered;
   const { unchosen = [], added = [] } = before.choice ?? {};
@@ -105,6 +109,7 @@ export function chooseModel(
     choice: {
       unchosen: [...unchosen.filter((name) => !added.includes(name)), ...names],
       added: names,
+      variant: isFastVariant(modelId) ? undefined : variant,
     },
   };
   const given = giveModel(chosen, modelId, inputCount);

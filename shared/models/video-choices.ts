@@ -153,16 +153,20 @@ export const cutsReferenceClips = (modelId: string, { mode, inputs }: VideoSetup
 export const lacksReferences = (variantId: string, { mode }: Pick<VideoSetup, 'mode'>) =>
   (mode === 'reference' || mode === 'video-edit') && getVideoReferenceImageLimit(variantId) === 0;
 
+const FAST_MODES = [
+  { ending: '-wan-3-prime', name: 'WAN 3.0', testId: 'node-wan-3-fast-toggle' },
+  {
+    ending: '-minimax-h3-max-turbo',
+    name: 'MiniMax H3 Max',
+    testId: 'node-minimax-h3-max-fast-toggle',
+  },
+];
+
+export const isFastVariant = (modelId: string) =>
+  FAST_MODES.some(({ ending }) => modelId.endsWith(ending));
+
 function findFastMode({ aliases = [] }: VideoModelEntry, setup: VideoSetup): FastMode | undefined {
-  const modes = [
-    { ending: '-wan-3-prime', name: 'WAN 3.0', testId: 'node-wan-3-fast-toggle' },
-    {
-      ending: '-minimax-h3-max-turbo',
-      name: 'MiniMax H3 Max',
-      testId: 'node-minimax-h3-max-fast-toggle',
-    },
-  ];
-  for (const { ending, ...names } of modes) {
+  for (const { ending, ...names } of FAST_MODES) {
     const alias = aliases.find((name) => name.endsWith(ending));
     if (alias && !lacksReferences(alias, setup)) return { ...names, alias };
   }

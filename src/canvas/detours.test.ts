@@ -231,6 +231,24 @@ test('a resolution that takes the place of another is called as in the panel', (
   expect(notice).toContain('GPT Image 2 doesn’t take the resolution 3K here. It is 2K now.');
 });
 
+test('a fast variant comes back with its model until it is switched off', () => {
+  const tryAnother = () => {
+    chooseModel('card', 'kie-kling-3.0');
+    changeSettings('card', { videoDuration: 12 });
+    restart();
+    chooseModel('card', 'runware-wan-3');
+  };
+  const order = (videoModel: string) =>
+    canvas.edit({ kind: 'patch', id: 'card', patch: { videoModel } });
+  addCard('Video');
+  order('runware-wan-3-prime');
+  tryAnother();
+  expect(card().videoModel).toBe('runware-wan-3-prime');
+  order('runware-wan-3');
+  tryAnother();
+  expect(card().videoModel).toBe('runware-wan-3');
+});
+
 test('a copy that is pasted while the key is missing has the chosen model, too', () => {
   chooseClip();
   const chosen = orderOf(card());

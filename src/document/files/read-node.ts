@@ -99,6 +99,7 @@ const choice = z.looseObject({
   settings: optional(heldSettings),
   unchosen: optional(listOf(settingName)),
   added: optional(listOf(settingName)),
+  variant: label,
 });
 
 const frameOrder = z.enum(['start', 'end']);
