@@ -1,7 +1,7 @@
 import type { FalClient } from '@fal-ai/client';
 import { Failure } from '../../../shared/failure.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
-import { fitForClips } from '../../utils/large-picture.ts';
+import { fitForClip } from '../../utils/picture-for-clip.ts';
 import { inputNotUploaded } from '../providers/input-not-uploaded.ts';
 
 /**
@@ -60,4 +60,4 @@ async function toFalBlob(value: string, mediaType: MediaKind) {
 const blob = (bytes: Buffer, type: string) => new Blob([bytes as Buffer<ArrayBuffer>], { type });
 
 /** The picture's bytes, reduced to a smaller JPEG if it is too large for fal. */
-export const normalizeImageForFal = (dataUrl: string) => fitForClips(parseInput(dataUrl).bytes);
+export const normalizeImageForFal = (dataUrl: string) => fitForClip(parseInput(dataUrl).bytes);

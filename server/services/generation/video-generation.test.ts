@@ -7,6 +7,7 @@ import { pause } from '../../../shared/pause.ts';
 import { clip, createGenerationBench } from '../../testing/generation-bench.ts';
 import { film, PNG, record } from '../../testing/media-samples.ts';
 import { makeOpaqueDataUrl } from '../../utils/opaque-picture.ts';
+import { prepareVideoInput } from '../providers/prepare-video-input.ts';
 import type { GeneratedResult } from '../providers/provider.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
 
@@ -248,6 +249,9 @@ test('of a picture with more bytes than Kling takes, a lighter copy of the same 
   expect(lighter.length).toBeLessThan(10_000_000);
   expect(await sharp(lighter).metadata()).toMatchObject({ format: 'jpeg', width, height });
   expect(referenceImages?.[0] === imageBase64).toBe(true);
+  // The Morlavex account gets the same.
+  const managed = await prepareVideoInput({ type: 'image', dataUrl: picture });
+  expect(managed.dataUrl === imageBase64).toBe(true);
 });
 
 test('only the draft that the same service made with the matching model is enhanced', async () => {

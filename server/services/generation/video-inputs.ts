@@ -1,7 +1,6 @@
 import type { VideoGenerationRequest } from '../../../shared/generation-requests.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
-import { fitDataUrlForClips } from '../../utils/large-picture.ts';
-import { makeOpaqueDataUrl } from '../../utils/opaque-picture.ts';
+import { preparePictureForClip } from '../../utils/picture-for-clip.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import { readInput, readInputOrAddress, readInputs } from './media-inputs.ts';
 import type { SourceVideo } from './source-video.ts';
@@ -45,14 +44,11 @@ export async function readVideoInputs(
   const edited = videoMode === 'video-edit' && isSent && source ? [source] : [];
   const mostVideos = MAX_ACTIVE_VIDEO_MEDIA_INPUTS - images.length - audios.length;
   return {
-    imageBase64: firstFrame && (await preparePicture(firstFrame)),
-    lastFrameBase64: lastFrame && (await preparePicture(lastFrame)),
+    imageBase64: firstFrame && (await preparePictureForClip(firstFrame)),
+    lastFrameBase64: lastFrame && (await preparePictureForClip(lastFrame)),
     motionReferenceUrl: source,
-    referenceImages: await Promise.all(images.map(preparePicture)),
+    referenceImages: await Promise.all(images.map(preparePictureForClip)),
     referenceVideos: [...new Set([...edited, ...videos])].slice(0, mostVideos),
     referenceAudios: audios,
   };
 }
-
-const preparePicture = async (picture: string) =>
-  fitDataUrlForClips(await makeOpaqueDataUrl(picture));

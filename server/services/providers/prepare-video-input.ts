@@ -1,5 +1,5 @@
 import type { PreparedVideoInput, VideoInput } from '../../../shared/managed-media/video-inputs.ts';
-import { makeOpaqueDataUrl } from '../../utils/opaque-picture.ts';
+import { preparePictureForClip } from '../../utils/picture-for-clip.ts';
 import { measureClip } from '../library/measure-clip.ts';
 import { shortenReferenceVideo } from './reference-video.ts';
 
@@ -9,7 +9,7 @@ export async function prepareVideoInput({
   dataUrl,
   isSource,
 }: VideoInput): Promise<PreparedVideoInput> {
-  if (type === 'image') return { dataUrl: await makeOpaqueDataUrl(dataUrl) };
+  if (type === 'image') return { dataUrl: await preparePictureForClip(dataUrl) };
   if (isSource) return { dataUrl, measures: await measureClip(dataUrl) };
   return { dataUrl: await shortenReferenceVideo(dataUrl) };
 }

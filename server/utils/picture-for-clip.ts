@@ -1,5 +1,5 @@
 import { splitDataUrl } from './data-url.ts';
-import { makeOpaque } from './opaque-picture.ts';
+import { makeOpaque, makeOpaqueDataUrl } from './opaque-picture.ts';
 import { openPicture } from './pictures.ts';
 
 const LONGEST_SIDE = 3840;
@@ -7,7 +7,7 @@ const LONGEST_SIDE = 3840;
 const LARGEST = 9 * 1024 ** 2;
 
 /** The picture, reduced to a smaller JPEG if it has too many pixels or bytes. */
-export async function fitForClips(picture: Buffer<ArrayBuffer>): Promise<Buffer> {
+export async function fitForClip(picture: Buffer<ArrayBuffer>): Promise<Buffer> {
   const { width, height } = (await (await openPicture(picture)).metadata()).autoOrient;
   const isTooLarge = Math.max(width, height) > LONGEST_SIDE || picture.length > LARGEST;
   let bytes: Buffer = isTooLarge ? await makeOpaque(picture) : picture;
@@ -30,11 +30,15 @@ export async function fitForClips(picture: Buffer<ArrayBuffer>): Promise<Buffer>
   return bytes;
 }
 
-/** The same for a data URL with too many bytes. Everything else is returned unchanged. */
-export async function fitDataUrlForClips(dataUrl: string) {
-  const { type, payload } = splitDataUrl(dataUrl) ?? {};
-  if (!type?.startsWith('image/') || !payload) return dataUrl;
-  const given = Buffer.from(payload, 'base64');
-  if (given.length <= LARGEST) return dataUrl;
-  return `data:image/jpeg;base64,${(await fitForClips(given)).toString('base64')}`;
+/**
+ * Converts a picture for a clip: it gets a background if it is transparent, and becomes lighter if it has
+ * too many bytes. Other pictures and web addresses are returned unchanged.
+ */
+export async function preparePictureForClip(dataUrl: string) {
+  const opaque = await makeOpaqueDataUrl(dataUrl);
+  const { type, payload } = splitDataUrl(opaque) ?? {};
+  if (!type?.startsWith('image/') || !payload) return opaque;
+  const bytes = Buffer.from(payload, 'base64');
+  if (bytes.length <= LARGEST) return opaque;
+  return `data:image/jpeg;base64,${(await fitForClip(bytes)).toString('base64')}`;
 }
