@@ -19,6 +19,7 @@ import {
   Video,
   WandSparkles,
 } from 'lucide-react';
+import { MORLAVEX_PAYS } from '../../../shared/morlavex-managed-models.ts';
 import { isAudioNodeType, isVideoNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
 import type { ActionContext } from '../actions/action.ts';
@@ -82,7 +83,7 @@ const inputs = [uploadEntry, image('Image'), video('Video'), audio('Audio'), tex
 const outputs = [
   image('Image node'),
   video('Video node'),
-  { action: canvasActions.analyzeImage, icon: ScanText },
+  { action: canvasActions.analyzeImage, icon: ScanText, details: MORLAVEX_PAYS },
 ];
 const outputsOfSound: readonly ActionEntry[] = [
   trims.audio,
