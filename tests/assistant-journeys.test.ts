@@ -242,7 +242,7 @@ test('a conversation from last week is found and continued by keys alone', async
   await press('Enter');
   await answer().getByText(`You began with: ${first}`).waitFor(PATIENCE);
 
-  // Whoever deletes a conversation goes on with the next one.
+  // Whoever deletes a conversation goes on with the next one, and another Enter doesn't delete that too.
   await atRest();
   await tabTo('new-agent-history-button', 'Shift+Tab');
   await press('Enter');

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react';
 import type { AgentRunSummary } from '../../../shared/agent/run.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
+import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
 import { MenuButton, MenuItem } from '../../ui/menu-button.tsx';
 import { assistant } from '../assistant.ts';
 import { conversationOf } from '../run/saved-conversations.ts';
@@ -85,8 +86,9 @@ function HistoryList({ close }: { close(): void }) {
             aria-description={getSavedConversationTitle(entry)}
             className={styles.delete}
             data-beside-entry
+            data-acts-at-once
             testId="new-agent-history-delete"
-            onClick={() => remove(entry)}
+            onClick={ignoreDoubleClick(() => remove(entry))}
           >
             <Trash2 size={14} aria-hidden />
           </IconButton>
