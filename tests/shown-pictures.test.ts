@@ -208,6 +208,11 @@ test('parts of a clip and of a sound are cut, saved and built upon', async () =>
   await find('node-prompt-input').fill('The river goes on');
   await clip.click({ position: { x: 60, y: 100 } });
   await clip.getByTestId('node-connector-right').dragTo(card('Video').last());
+
+  // What is seen there counts, even if somebody goes on without "Done".
+  await sound.getByTestId('trim-edit').click();
+  await sound.getByTestId('trim-duration').fill('1');
+  await window.keyboard.press('Enter');
   await card('Video')
     .last()
     .click({ position: { x: 60, y: 20 } });
@@ -217,5 +222,5 @@ test('parts of a clip and of a sound are cut, saved and built upon', async () =>
   const [order] = await orders();
   const { video_urls, audio_urls } = order!.notes.input;
   const sent = [...video_urls, ...audio_urls];
-  expect(await Promise.all(sent.map(lengthOfSent))).toEqual([2, 1.5]);
+  expect(await Promise.all(sent.map(lengthOfSent))).toEqual([2, 1]);
 });

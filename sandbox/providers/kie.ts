@@ -237,11 +237,12 @@ export function standInForKie(studio: MediaStudio): ProviderStandIn {
     const caption = { model, prompt: String(input.prompt ?? '') };
     const sources = studio.sourcesIn(input);
     const taskId = randomUUID().replaceAll('-', '');
+    const seconds = Number(input.duration);
     const order = isClip
       ? studio.film(
           caption,
           clipSize(input.aspect_ratio, input.resolution),
-          Number(input.duration) || 5,
+          seconds > 0 ? seconds : 5,
           sources,
         )
       : studio.paint(caption, pictureSize(input.aspect_ratio, input.resolution), 1, sources);

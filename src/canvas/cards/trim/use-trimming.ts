@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useState } from 'react';
+import { type KeyboardEvent, useEffect, useEffectEvent, useState } from 'react';
 import type { WorkflowNode } from '../../../../shared/workflow-node.ts';
 import { getTrimSource } from '../../../document/inputs/trim-source.ts';
 import { indexNodes } from '../../../document/node-index.ts';
@@ -7,6 +7,7 @@ import { measureLength } from '../../../generation/video-frames.ts';
 import { trimNow } from '../../../queue/index.ts';
 import { speak } from '../../../ui/spoken-news.tsx';
 import { focusCard } from '../../keyboard/card-focus.ts';
+import { useIsSelected } from '../selected-cards.ts';
 import { fitRange, type TrimRange } from './trim-range.ts';
 
 export type Trimming = ReturnType<typeof useTrimming>;
@@ -26,13 +27,39 @@ export function useTrimming(id: string) {
   useWholeRange(id, sourceUrl);
   const [editedUrl, setEditedUrl] = useState<string>();
   const [{ duration, range }, setCut] = useState(NOTHING);
+  /** Another source closes the editor. */
+  const isEditing = sourceUrl !== undefined && editedUrl === sourceUrl;
+  const [trimStart, trimEnd] = [range.start, range.end].map(toMilliseconds);
+
+  /** Makes the cut. The editor stays open until that has worked. */
+  async function finish() {
+    const node = canvas.getNode(id);
+    const isThere = node && isCutOf(node, sourceUrl, trimStart, trimEnd);
+    if (duration > 0 && !isThere) {
+      canvas.edit({ kind: 'patch', id, patch: { trimStart, trimEnd } });
+      await trimNow(id);
+      if (canvas.getNode(id)?.status !== 'success') return;
+      speak('The cut is ready');
+    }
+    setEditedUrl(undefined);
+  }
+
+  /** Whoever goes on elsewhere uses the range that they have just set. */
+  const leave = useEffectEvent(() => {
+    const node = canvas.getNode(id);
+    const isChanged = node?.trimStart !== trimStart || node?.trimEnd !== trimEnd;
+    if (isEditing && duration > 0 && isChanged) finish();
+  });
+  const isSelected = useIsSelected(id);
+  useEffect(() => {
+    if (!isSelected) leave();
+  }, [isSelected]);
 
   return {
     isConnected: useNodeField(id, 'parentIds')?.length !== 0,
     sourceUrl,
     sourceFrame: useSourceField(id, 'lastFrame'),
-    /** Another source closes the editor. */
-    isEditing: sourceUrl !== undefined && editedUrl === sourceUrl,
+    isEditing,
     duration,
     range,
     setRange: (next: TrimRange) => setCut({ duration, range: next }),
@@ -60,19 +87,7 @@ export function useTrimming(id: string) {
       focusCard(id);
     },
 
-    /** Makes the cut. The editor stays open until that has worked. */
-    async finish() {
-      const [trimStart, trimEnd] = [range.start, range.end].map(toMilliseconds);
-      const node = canvas.getNode(id);
-      const isThere = node && isCutOf(node, sourceUrl, trimStart, trimEnd);
-      if (duration > 0 && !isThere) {
-        canvas.edit({ kind: 'patch', id, patch: { trimStart, trimEnd } });
-        await trimNow(id);
-        if (canvas.getNode(id)?.status !== 'success') return;
-        speak('The cut is ready');
-      }
-      setEditedUrl(undefined);
-    },
+    finish,
   };
 }
 
