@@ -86,6 +86,27 @@ test('several crops wait for the new picture, a single one is what it shows', as
   expect(getState().snapshot.crops).toMatchObject([{ rect: { width: 1, height: 1 } }]);
 });
 
+test('crops stay around the same parts of a picture that is extended, and one of the whole grows', async () => {
+  const { editor, session, getState, run } = open();
+  const rect = { x: 0.5, y: 0.5, width: 0.5, height: 0.5 };
+  const crops = [
+    createCropRegion(),
+    createCropRegion({ rect }),
+    createCropRegion({ rect, aspect: '3:2' }),
+  ];
+  session.commitSnapshot({ ...getState().snapshot, crops });
+  const outpaintPreview = { url: 'data:image/png;base64,shown', size: { width: 300, height: 200 } };
+  aiStateOf(editor).setState({ outpaintAspect: '3:1', outpaintPreview });
+  await run('outpaint');
+  session.handleSourceImageLoad({ width: 600, height: 200 });
+  const expected = { x: 0.5, y: 0.5, width: 0.25, height: 0.5 };
+  expect(getState().snapshot.crops.map((crop) => crop.rect)).toEqual([
+    { x: 0, y: 0, width: 1, height: 1 },
+    expected,
+    expected,
+  ]);
+});
+
 test('a picture is extended again and again, by a wish that is never empty', async () => {
   const { editor, getState, run } = open();
   const ai = aiStateOf(editor);
