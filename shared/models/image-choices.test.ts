@@ -75,6 +75,11 @@ test.each([
   expect(repairImageSettings(settings, choices, 4 / 3)).toEqual(expected);
 });
 
+test('without a size, a model chooses it where it can', () => {
+  const choices = getImageChoices('gpt-image-2', 0, all);
+  expect(repairImageSettings({ aspectRatio: '1:1' }, choices, 1)).toEqual({ resolution: 'Auto' });
+});
+
 test('a style is square and of moderate size', () => {
   const wide = { aspectRatio: '16:9', resolution: '4K', variationCount: 4 };
   const choices = getStyleChoices('gemini-pro', 1, all);

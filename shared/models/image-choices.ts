@@ -132,7 +132,7 @@ export function repairImageSettings(
   const { aspectRatios, resolutions, qualities, extra } = choices;
   const repaired: AllSettings<'image'> = {
     aspectRatio: repairAspectRatio(settings.aspectRatio, aspectRatios, inputRatio),
-    resolution: snapOption(settings.resolution, resolutions) ?? settings.resolution,
+    resolution: snapOption(settings.resolution ?? 'Auto', resolutions) ?? settings.resolution,
     imageQuality: findOptionIgnoringCase(settings.imageQuality, qualities) ?? qualities[0],
     transparentBackground: choices.hasTransparency ? settings.transparentBackground : undefined,
     variationCount: choices.hasVariations ? settings.variationCount : 1,
