@@ -33,7 +33,7 @@ export const createBlankNode = (type: NodeType, x: number, y: number): WorkflowN
 });
 
 /** The same for a picture or a clip that somebody adds, with the model that they usually take. */
-const createUsualNode = (type: NodeType, x: number, y: number): WorkflowNode => ({
+export const createUsualNode = (type: NodeType, x: number, y: number): WorkflowNode => ({
   ...createBlankNode(type, x, y),
   ...((type === 'Image' || type === 'Video') && startWithUsualModel(type)),
 });

@@ -1,5 +1,5 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { createBlankNode } from '../../document/node-factory.ts';
+import { createBlankNode, createUsualNode } from '../../document/node-factory.ts';
 import { createNodeId } from '../../document/node-id.ts';
 import { getNodeHeight, getNodeWidth, getRoomBelow } from '../../document/places/node-size.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
@@ -26,8 +26,9 @@ export function instantiateNodeLibraryRecipe(
   const ids = entry.nodes.map(() => createId());
   const nodes = entry.nodes.map(({ type, title, settings, parentIndexes = [] }, index) => {
     const parentIds = parentIndexes.map((parent) => ids[parent] as string);
+    const create = settings?.videoModel ? createBlankNode : createUsualNode;
     const node: WorkflowNode = {
-      ...createBlankNode(type, 0, 0),
+      ...create(type, 0, 0),
       id: ids[index] as string,
       title,
       ...settings,

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
+import { rememberLastModelForType, resetSessionModelMemory } from '../../models/model-memory.ts';
 import { NODE_LIBRARY_ENTRIES, type NodeLibraryEntry } from './entries.ts';
 import { layOutPreview } from './preview-layout.ts';
 import { instantiateNodeLibraryRecipe } from './recipe-nodes.ts';
@@ -144,6 +145,18 @@ test.each(NODE_LIBRARY_ENTRIES)(
     }
   },
 );
+
+test('a recipe remembers the usual model while that lacks its key, unless it names its own', () => {
+  rememberLastModelForType('Video', 'kie-kling-3.0');
+  const clipOf = (wanted: string) =>
+    place(NODE_LIBRARY_ENTRIES.find(({ id }) => id === wanted)!).at(-1);
+  expect(clipOf('video-node')).toMatchObject({
+    videoModel: 'morlavex-gemini-omni',
+    choice: { modelId: 'kie-kling-3.0' },
+  });
+  expect(clipOf('motion-control')?.choice?.modelId).toBeUndefined();
+  resetSessionModelMemory();
+});
 
 test('pictures that are made of a recipe leave the next card uncovered', () => {
   const entry = NODE_LIBRARY_ENTRIES.find(({ id }) => id === 'first-last-frame-video')!;
