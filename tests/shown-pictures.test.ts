@@ -92,8 +92,9 @@ test('a still keeps its picture when its clip is deleted, and follows it again a
   await find('freeze-frame-edit').click();
   await expect.poll(() => find('freeze-frame-time').isEnabled()).toBe(true);
   await find('freeze-frame-time').press('End');
-  await find('freeze-frame-done').click();
-  await still.waitFor();
+  // Whoever goes on elsewhere needn't press "Done".
+  await find('canvas-node').first().click();
+  await still.click();
   const fileOf = async (picture: typeof still) =>
     (await picture.getAttribute('src'))?.replace(/\?.*/, '');
   const file = await fileOf(still);

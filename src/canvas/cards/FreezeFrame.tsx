@@ -1,7 +1,9 @@
 import { Snowflake } from 'lucide-react';
 import { type CSSProperties, useEffect, useRef, useState } from 'react';
 import { sentenceOf } from '../../../shared/failure-text.ts';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
+import { selectVideoFrame } from '../../document/results/video-moment.ts';
 import { canvas, useIsAtWork, useNodeField } from '../../document/store.ts';
 import { findLength, frameTime } from '../../generation/video-frames.ts';
 import { takeVideoStill } from '../../queue/index.ts';
@@ -12,6 +14,7 @@ import styles from './freeze-frame.module.css';
 import { GenerationFailure } from './GenerationFailure.tsx';
 import { NodeLoader } from './NodeLoader.tsx';
 import { NodePicture } from './NodePicture.tsx';
+import { useLeaving } from './selected-cards.ts';
 import { useShownPicture } from './shown.ts';
 
 interface FreezeFrameProps {
@@ -52,7 +55,10 @@ export function FreezeFrame({ id, sourceId }: FreezeFrameProps) {
             testId="freeze-frame-edit"
             className={styles.edit}
             onPointerDown={(event) => event.stopPropagation()}
-            onClick={() => setEditing(edited)}
+            onClick={() => {
+              canvas.select([id]);
+              setEditing(edited);
+            }}
           >
             Edit
           </Button>
@@ -107,6 +113,14 @@ function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPicke
       setSaving(false);
     }
   }
+
+  // Whoever goes on elsewhere uses the moment that they have just set. What is made from it waits until its
+  // picture is there.
+  useLeaving(id, () => {
+    if (time === startTime || isSaving) return;
+    const patch = (image: WorkflowNode) => selectVideoFrame(image, sourceId, time);
+    canvas.edit({ kind: 'patch', id, patch });
+  });
 
   return (
     <div className={styles.frame} data-testid="freeze-frame-picker">

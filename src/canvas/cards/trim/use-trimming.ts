@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useEffectEvent, useState } from 'react';
+import { type KeyboardEvent, useEffect, useState } from 'react';
 import type { WorkflowNode } from '../../../../shared/workflow-node.ts';
 import { getTrimSource } from '../../../document/inputs/trim-source.ts';
 import { indexNodes } from '../../../document/node-index.ts';
@@ -7,7 +7,7 @@ import { measureLength } from '../../../generation/video-frames.ts';
 import { trimNow } from '../../../queue/index.ts';
 import { speak } from '../../../ui/spoken-news.tsx';
 import { focusCard } from '../../keyboard/card-focus.ts';
-import { useIsSelected } from '../selected-cards.ts';
+import { useLeaving } from '../selected-cards.ts';
 import { fitRange, type TrimRange } from './trim-range.ts';
 
 export type Trimming = ReturnType<typeof useTrimming>;
@@ -44,16 +44,12 @@ export function useTrimming(id: string) {
     setEditedUrl(undefined);
   }
 
-  /** Whoever goes on elsewhere uses the range that they have just set. */
-  const leave = useEffectEvent(() => {
+  // Whoever goes on elsewhere uses the range that they have just set.
+  useLeaving(id, () => {
     const node = canvas.getNode(id);
     const isChanged = node?.trimStart !== trimStart || node?.trimEnd !== trimEnd;
     if (isEditing && duration > 0 && isChanged) finish();
   });
-  const isSelected = useIsSelected(id);
-  useEffect(() => {
-    if (!isSelected) leave();
-  }, [isSelected]);
 
   return {
     isConnected: useNodeField(id, 'parentIds')?.length !== 0,
