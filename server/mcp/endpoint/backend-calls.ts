@@ -3,6 +3,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { sentenceOf } from '../../../shared/failure-text.ts';
 import type { McpNodeOutput } from '../../../shared/mcp/canvas-projections.ts';
 import type { McpBackendToolRequest, McpOutcome } from '../../../shared/mcp/types.ts';
+import { ACCOUNT_CHANGED } from '../tools/owner.ts';
 import type { CanvasRequests } from './canvas-requests.ts';
 import { MCP_READ_TOOLS } from './tool-catalogue.ts';
 
@@ -55,8 +56,7 @@ export function createBackendCalls({
       if (getAccountId() === accountId) return outcome;
       return {
         ok: false,
-        error:
-          'The signed-in account changed. Return to the original account and reuse the same requestId to recover the generation.',
+        error: ACCOUNT_CHANGED,
         ...(outcome.jobId !== undefined && { jobId: outcome.jobId, accepted: true }),
       };
     },

@@ -8,3 +8,6 @@ export const sha256 = (text: string) => createHash('sha256').update(text).digest
  */
 export const mcpOwner = (accountId = '', clientId = 'default') =>
   sha256(JSON.stringify([accountId, clientId]));
+
+export const ACCOUNT_CHANGED =
+  'The signed-in account changed. Return to the original account and reuse the same requestId to recover the generation.';

@@ -13,7 +13,7 @@ import {
 import { exportGeneratedMedia } from './export-media.ts';
 import { listGenerationModels, resolveValidatedModel } from './generation-models.ts';
 import { readGenerationReferences } from './generation-references.ts';
-import { mcpOwner, sha256 } from './owner.ts';
+import { ACCOUNT_CHANGED, mcpOwner, sha256 } from './owner.ts';
 import type { createQuickDispatch, QuickOutcome } from './quick-dispatch.ts';
 import {
   createQuickJobs,
@@ -44,7 +44,7 @@ export function createQuickGenerationJobs({
   dispatch: { dispatch, follow },
 }: QuickGenerationParts) {
   const inFlight = new Set<string>();
-  const { inTurn, read, write } = createQuickJobs(configDir);
+  const { inTurn, read, write, hasRequest } = createQuickJobs(configDir);
 
   async function finish(
     { error: _, ...job }: QuickGenerationJob,
@@ -92,6 +92,8 @@ export function createQuickGenerationJobs({
           'requestId was already used with different inputs. Reuse the original inputs to recover that job.',
         );
       }
+      // Agents repeat a request after any trouble, also when the person has signed out meanwhile.
+      if (await hasRequest(requestHash)) throw new Failure(ACCOUNT_CHANGED);
       requireRoom();
       const { job, parameters } = await prepare(input, { jobId, owner, requestHash });
       signal?.throwIfAborted();

@@ -1,5 +1,6 @@
 import { mkdirSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import { readJson, writeFileAtomic } from '../../utils/files.ts';
 import type { SavedOutput } from './export-media.ts';
@@ -48,7 +49,8 @@ export function describeJob(job: QuickGenerationJob) {
 /** Stores each generation that an agent has started without a canvas, in a file of its own. */
 export function createQuickJobs(configDir: string) {
   const turns = new Map<string, Promise<unknown>>();
-  const fileOf = (jobId: string) => join(configDir, 'mcp-jobs', `${jobId}.json`);
+  const folder = join(configDir, 'mcp-jobs');
+  const fileOf = (jobId: string) => join(folder, `${jobId}.json`);
 
   return {
     /** Runs one operation at a time for each job. */
@@ -73,10 +75,18 @@ export function createQuickJobs(configDir: string) {
       }
     },
 
+    /** Whether there is a job with these inputs, whichever account was signed in. */
+    async hasRequest(requestHash: string) {
+      for (const name of await readdir(folder).catch(() => [])) {
+        const job = await readFile(join(folder, name), 'utf8').catch(() => '');
+        if (job.includes(requestHash)) return true;
+      }
+      return false;
+    },
+
     write(job: QuickGenerationJob) {
-      const path = fileOf(job.jobId);
-      mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
-      writeFileAtomic(path, JSON.stringify(job), { secret: true });
+      mkdirSync(folder, { recursive: true, mode: 0o700 });
+      writeFileAtomic(fileOf(job.jobId), JSON.stringify(job), { secret: true });
       return describeJob(job);
     },
   };

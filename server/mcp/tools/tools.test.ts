@@ -99,6 +99,10 @@ test('a picture comes into the agent’s folder, once for all that ask for it ag
   expect(readFileSync(join(workingDirectory, name))).toEqual(png('one'));
   // The job is also found after a restart.
   expect(await start()('generateMedia', order)).toMatchObject({ status: 'succeeded' });
+  // An agent that repeats its request while nobody is signed in doesn't pay again.
+  await expect(call('generateMedia', order, { accountId: '' })).rejects.toThrow(
+    'Return to the original account',
+  );
   expect(images).toHaveBeenCalledTimes(1);
   expect(images.mock.calls[0]![0]).toMatchObject({ apiKey: 'sk-0123456789', prompt: 'A boat' });
 
