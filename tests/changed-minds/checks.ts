@@ -97,6 +97,8 @@ export async function look(round: Round) {
   const { panel } = round.seen;
   if (!panel) return;
   panels.set(panel.id, panel);
+  // What was ordered stays as it was, and the person was told before.
+  if (isOrdered(panel)) return;
   await checkWishes(round, panel);
   moments.set(round.steps, {
     id: panel.id,
@@ -106,13 +108,14 @@ export async function look(round: Round) {
   });
 }
 
+const isOrdered = ({ notice }: SeenPanel) =>
+  /^(Waits in the queue|What you change now)/.test(notice);
+
 async function checkWishes(round: Round, panel: SeenPanel) {
   const { window, knowledge } = round;
   const { model: wished, settings } = wishesFor(round, panel.id);
   const model = recognizeModel(panel.model, knowledge);
   const { notice } = panel;
-  // What was ordered there stays as it was, and the person was told before.
-  if (/^(Waits in the queue|What you change now)/.test(notice)) return;
   if (wished && model !== wished) {
     const told = `${wished.name} (${wished.provider}) was chosen`;
     if (!notice.includes(wished.name)) complain(round, 'another model, unsaid', told);

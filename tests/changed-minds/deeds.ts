@@ -98,7 +98,7 @@ const chooseOption: Deed = {
     await window.press(option.testId);
     await window.closeMenus();
     // Some models call their sizes by other names.
-    const [wish] = /\dK$/.exec(option.testId) ?? [option.text];
+    const [wish] = /[\d.]+K$/.exec(option.testId) ?? [option.text];
     wishesFor(round, seen.panel.id).settings.set(testId, wish);
     return `chooses ${option.text} for ${testId}`;
   },
