@@ -373,7 +373,12 @@ test('the smallest card has room for the buttons of what waits and of what is be
   const small = { customWidth: 200, prompt: 'Boats leave' };
   const running = { ...small, x: 500, aspectRatio: '21:9', status: 'loading' } as const;
   await add(
-    makeNode('coming', 'Image', { x: -400, y: 5000, title: 'Harbour' }),
+    makeNode('coming', 'Image', {
+      x: -400,
+      y: 5000,
+      title: 'Harbour',
+      imageModel: 'morlavex-nano-banana-2',
+    }),
     makeNode('small-waiting', 'Image', { ...small, y: 5000, parentIds: ['source-3', 'coming'] }),
     makeNode('small-running', 'Image', { ...running, y: 5000 }),
   );
@@ -382,6 +387,8 @@ test('the smallest card has room for the buttons of what waits and of what is be
   await select('small-waiting');
   await find('node-generate-button').click();
   await card('small-waiting').getByText('Waits for “Harbour”').waitFor();
+  const description = /Your Morlavex account pays/;
+  await page.getByRole('button', { name: 'Generate “Harbour”', description }).waitFor();
   const buttonsInside = async (id: string) => {
     const loader = card(id).getByTestId('generation-loader');
     const cover = (await loader.boundingBox())!;

@@ -10,6 +10,7 @@ import { Button } from '../../ui/button.tsx';
 import { clearOutlivedFailure } from '../actions/dismiss-error.ts';
 import { useCardChrome } from './card-chrome.ts';
 import styles from './image-content.module.css';
+import { useOrderWords } from './order-words.ts';
 import { useHasPrompt } from './readiness.ts';
 
 interface GenerationFailureProps {
@@ -43,6 +44,7 @@ export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFail
     const node = indexNodes(nodes).get(id);
     return node !== undefined && canGenerateNode(node);
   });
+  const orderWords = useOrderWords(id);
   const canTryAgain = !isToldInPanel && (Boolean(onRetry) || (isMade && hasWords));
   const needsKey = remedy === 'api-providers';
   if (isToldInPanel && !needsKey) return null;
@@ -67,6 +69,7 @@ export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFail
         {canTryAgain && (
           <Button
             testId="node-try-again"
+            title={onRetry ? undefined : orderWords}
             onPointerDown={(event) => event.stopPropagation()}
             onClick={onRetry ?? (() => generateNode(id))}
           >

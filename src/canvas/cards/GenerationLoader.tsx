@@ -72,6 +72,7 @@ export function GenerationLoader({
 
 interface LoaderButtonProps {
   testId: string;
+  title?: string;
   autoFocus?: boolean;
   children: ReactNode;
   onPress(): void;

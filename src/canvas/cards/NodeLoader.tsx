@@ -3,6 +3,7 @@ import { useNodeField } from '../../document/store.ts';
 import { cancelGeneration, generateNode, useQueueWait, useRunPrompt } from '../../queue/index.ts';
 import { LATE_RESULT } from '../../queue/queue-stage.ts';
 import { GenerationLoader, LoaderButton } from './GenerationLoader.tsx';
+import { useOrderWords } from './order-words.ts';
 import { useRunningLabel } from './running-label.ts';
 
 interface NodeLoaderProps {
@@ -26,6 +27,7 @@ export function NodeLoader({ id, variation, inputs }: NodeLoaderProps) {
 function QueuedLoader({ id, inputs }: NodeLoaderProps) {
   const prompt = useNodeField(id, 'prompt');
   const { reason, startNodeId, startLabel } = useQueueWait(id);
+  const orderWords = useOrderWords(startNodeId);
   return (
     <GenerationLoader
       label="Queued"
@@ -36,7 +38,11 @@ function QueuedLoader({ id, inputs }: NodeLoaderProps) {
       onCancel={() => cancelGeneration(id)}
     >
       {startNodeId && (
-        <LoaderButton testId="queue-wait-start" onPress={() => generateNode(startNodeId)}>
+        <LoaderButton
+          testId="queue-wait-start"
+          title={orderWords}
+          onPress={() => generateNode(startNodeId)}
+        >
           {startLabel}
         </LoaderButton>
       )}
