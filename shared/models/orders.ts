@@ -165,7 +165,7 @@ export function checkOrder(order: Order): OrderChange[] {
   return (Object.keys(settings) as SettingOf[]).flatMap((what): OrderChange | [] => {
     const value = settings[what];
     if (value === undefined || value === false) return [];
-    const name = NAMES[what];
+    const name = SETTING_LABELS[what];
     const isOffered = options[what].length > 0;
     const refusal = `${model.name} doesn’t take the ${nameSetting(what, value)} here.`;
     if (what === 'resolution' && lockedResolution) {
@@ -224,9 +224,10 @@ export const formatValue = (what: OrderChange['what'], value: unknown, modelId?:
 };
 
 export const nameSetting = (what: SettingOf, value: unknown) =>
-  `${NAMES[what]} ${formatValue(what, value)}`;
+  `${SETTING_LABELS[what]} ${formatValue(what, value)}`;
 
-const NAMES: Record<SettingOf, string> = {
+/** What people call the settings. */
+export const SETTING_LABELS: Record<SettingOf, string> = {
   aspectRatio: 'aspect ratio',
   resolution: 'resolution',
   imageQuality: 'image quality',

@@ -129,9 +129,13 @@ const DETOURS: Record<string, Detour> = {
     told: 'Kling 3.0 Turbo doesn’t take the aspect ratio 9:16 and the duration 12 s here. They are 16:9 and 8 s now.',
   },
   'a model without these settings': {
+    start() {
+      chooseModel('card', 'kie-seedance-2-5');
+      changeSettings('card', { resolution: '1080p' });
+    },
     there: () => chooseModel('card', 'fal-kling-3-turbo'),
-    back: () => chooseModel('card', 'kie-kling-3.0'),
-    told: 'Kling 3.0 Turbo has no aspect ratio to choose here.',
+    back: () => chooseModel('card', 'kie-seedance-2-5'),
+    told: 'Kling 3.0 Turbo has no aspect ratio or resolution to choose here.',
   },
   'other uses of a clip': {
     start: () => connect('wide film'),

@@ -7,6 +7,7 @@ import {
   getInheritedSettings,
   nameSetting,
   type Order,
+  SETTING_LABELS,
 } from '../../shared/models/orders.ts';
 import { cutsReferenceClips, LONGEST_REFERENCE_CLIP } from '../../shared/models/video-choices.ts';
 import type { NodeChoice } from '../../shared/workflow-node.ts';
@@ -73,21 +74,25 @@ function describeSettings(order: Order, { settings = {}, unchosen = [] }: NodeCh
         ({ what, instead, hasNoEffect }) =>
           what === name && (instead || !hasNoEffect || !given.includes(name)),
       )
-      .map(({ instead, reason }) => ({ name, chosen, instead, reason }));
+      .map(({ instead }) => ({ name, chosen, instead }));
   });
   const replaced = changes.filter(({ instead }) => instead !== undefined);
-  const reasons = changes
-    .filter(({ instead }) => instead === undefined)
-    .map(({ reason }) => reason);
-  if (replaced.length === 0) return reasons;
+  const lacking = changes.filter(({ instead }) => instead === undefined);
   const model = findCatalogModel(order.modelId);
-  const chosen = replaced.map((one) => `the ${nameSetting(one.name, one.chosen)}`);
-  const now = replaced.map((one) => formatValue(one.name, one.instead, model?.id));
-  return [
-    `${model?.name} doesn’t take ${list.format(chosen)} here.`,
-    `${now.length === 1 ? 'It is' : 'They are'} ${list.format(now)} now.`,
-    ...reasons,
-  ];
+  const sentences: string[] = [];
+  if (replaced.length > 0) {
+    const chosen = replaced.map((one) => `the ${nameSetting(one.name, one.chosen)}`);
+    const now = replaced.map((one) => formatValue(one.name, one.instead, model?.id));
+    sentences.push(
+      `${model?.name} doesn’t take ${list.format(chosen)} here.`,
+      `${now.length === 1 ? 'It is' : 'They are'} ${list.format(now)} now.`,
+    );
+  }
+  if (lacking.length > 0) {
+    const names = lacking.map(({ name }) => SETTING_LABELS[name]);
+    sentences.push(`${model?.name} has no ${either.format(names)} to choose here.`);
+  }
+  return sentences;
 }
 
 const describeCut = ({ type, modelId, feed = feedFrom([]) }: Order) =>
@@ -103,3 +108,4 @@ const getSettingsFromInputs = (order: Order): SettingOf[] => {
 };
 
 const list = new Intl.ListFormat('en');
+const either = new Intl.ListFormat('en', { type: 'disjunction' });
