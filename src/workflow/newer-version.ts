@@ -59,7 +59,6 @@ export function createVersionChoice(parts: ProjectParts) {
           return true;
         }
         // The refused save asks which of the two to keep.
-        canvas.restore(canvas.getDocument());
         await opened.save();
         return true;
       });

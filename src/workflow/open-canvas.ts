@@ -103,6 +103,8 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
       if (!trouble) return await save();
       console.error('Failed to save workflow:', trouble);
       if (openings !== canvas.getState().openings) return undefined;
+      // The project no longer contains this canvas, so all of it counts as unsaved.
+      if (isRefused && !canvas.hasUnsavedChanges()) canvas.restore(canvas.getDocument());
       await keeper.keepWholeCanvas();
       if (openings !== canvas.getState().openings) return undefined;
       store.setState({

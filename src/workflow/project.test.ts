@@ -783,6 +783,20 @@ test('an older copy of the project takes no words out of an open window, even if
   ]);
 });
 
+test('a saved canvas that an older copy has replaced comes back after a crash, with the question', async () => {
+  const { library, projects, nth, theirs } = await openTwice();
+  const older = structuredClone(nth(1));
+  describe(theirs, 'A fox');
+  await theirs.project.save();
+  projects.set(older.id, older);
+  expect(await theirs.project.save()).toBeUndefined();
+
+  const next = openWindow(library);
+  await next.project.open(older.id);
+  expect(next.canvas.getNode('a')?.prompt).toBe('A fox');
+  expect(next.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
+});
+
 test('a server that was lost for a moment makes no conflict, and opens no other project', async () => {
   const { library, nth, mine, theirs } = await openTwice();
   const unreachable = new Failure('Unreachable', { code: 'BACKEND_UNREACHABLE' });
