@@ -51,6 +51,8 @@ test.each(seeds)('no older word ever replaces a newer one (%i)', async (seed) =>
   /** What was on the screen at the end of a day, if it had no project yet. */
   let unnamed: string[] | undefined;
   const opened = new Set<string | undefined>();
+  /** How the projects looked that other computers have saved since they were last on the screen. */
+  const synced = new Map<string, string>();
   const copies: string[] = [];
   let words = 0;
   type Window = Awaited<ReturnType<typeof world.openWindow>>;
@@ -63,25 +65,31 @@ test.each(seeds)('no older word ever replaces a newer one (%i)', async (seed) =>
     const told = `day by day: ${diary.join(', ')}`;
     const now = window.looks();
     const last = id ? seen.get(id) : undefined;
-    /** What was done last is joined with a file that has come from elsewhere. */
-    const isJoined = () => id && last?.looks.some((look) => isMadeOf(now, [look, looksOfFile(id)]));
+    /** Whether what was done last is joined with a file that has come from elsewhere. */
+    const isJoinedWith = (theirs?: string) =>
+      theirs && last?.looks.some((look) => isMadeOf(now, [look, theirs]));
     // A canvas without nodes is none, and may have been the latest that was kept.
     const mayBeNone = unnamed?.some((look) => look.endsWith('[]]'));
     if (unnamed && !mayBeNone) expect(last, `another canvas; ${told}`).toBeUndefined();
     if (window.isAsked()) {
-      if (!isJoined()) expect(last?.looks, told).toContain(now);
+      if (!id || !isJoinedWith(looksOfFile(id))) expect(last?.looks, told).toContain(now);
       window.forget(id ?? '');
     } else if (!id) {
       if (!mayBeNone) expect(unnamed ?? [now], told).toContain(now);
     } else if (last?.file === textOf(id)) {
-      expect(last?.looks, told).toContain(now);
+      // Only what the person saves is empty, so the file may come back. Closing may have joined another one.
+      const wasEmptied = last?.looks.at(-1)?.endsWith('[]]') && now === looksOfFile(id);
+      if (!wasEmptied && !isJoinedWith(synced.get(id))) expect(last?.looks, told).toContain(now);
     } else {
       // A backup of what was once open may bring back what was then done on it.
       const drafted = opened.has(textOf(id)) && last ? [...last.looks, ...last.earlier] : [];
       const looks = [looksOfFile(id), ...drafted, ...(unnamed ?? [])];
-      if (!isJoined()) expect(looks, told).toContain(now);
+      if (!isJoinedWith(looksOfFile(id))) expect(looks, told).toContain(now);
     }
-    if (id) opened.add(textOf(id));
+    if (id) {
+      opened.add(textOf(id));
+      synced.delete(id);
+    }
     unnamed = undefined;
   }
 
@@ -171,7 +179,9 @@ test.each(seeds)('no older word ever replaces a newer one (%i)', async (seed) =>
     const revision = stored.revision + 1;
     const title = `Title ${++words}`;
     const opening = { id: `elsewhere-${words}`, version: 1, revision };
-    writeFileSync(project, JSON.stringify({ ...stored, title, revision, opening }));
+    const file = { ...stored, title, revision, opening };
+    writeFileSync(project, JSON.stringify(file));
+    synced.set(id, looksOf(file));
   }
 
   for (let day = 1; day <= DAYS; day += 1) {
