@@ -81,6 +81,11 @@ test.each([
     given: setup('image-to-video', 'Image'),
     choices: { aspectRatios: [] },
   },
+  {
+    id: 'kie-kling-3.0',
+    given: setup('image-to-video', 'Image'),
+    choices: { lockedRatio: { value: '9:16' } },
+  },
   { id: OMNI_1_1, given: setup('video-edit', 'Video'), choices: NONE },
   {
     id: 'fal-kling-3-motion-control',

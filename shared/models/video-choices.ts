@@ -186,6 +186,8 @@ const SHAPED_BY_PICTURE = [
   'runware-kling-3-turbo',
   'runware-kling-3-standard',
 ];
+/** Models that accept an aspect ratio beside a start frame, but make the clip in that of the frame. */
+const SHAPED_BY_FRAME = ['kie-kling-3.0', 'openrouter-kling-3-std'];
 const SHAPED_BY_REFERENCES = ['runware-wan-3'];
 const GROK_WITHOUT_LARGE_REFERENCES = ['grok-imagine-video-1.5', 'runware-grok-imagine-video-1-5'];
 
@@ -219,6 +221,9 @@ function ratiosOf(
   const isLocked = model?.locksAspectRatioToInput || model?.provider === 'runware';
   if (isLocked && startsFromPicture(setup)) {
     return lockTo('Aspect ratio follows the connected input for this Runware mode');
+  }
+  if (SHAPED_BY_FRAME.includes(id) && startsFromPicture(setup)) {
+    return lockTo('Aspect ratio follows the start frame');
   }
   const isExtended = mode === 'extend' && (model?.supportsVideoExtend || inputRatio !== undefined);
   // Some models make a new clip from the last frame, in the nearest of their aspect ratios.

@@ -23,6 +23,7 @@ test('pressing Generate twice sends one request, and its picture comes after the
       prompt: 'a fox',
       imageModel: TOGETHER,
       aspectRatio: 'auto',
+      resolution: 'Auto',
       variations: 1,
     },
   ]);
