@@ -136,10 +136,14 @@ export const adoptShape = (
     ? { aspectRatio: nearestAspectLabel(measured), choice }
     : {};
 
-/** The settings that a model starts with by itself, among these. */
+/**
+ * The settings that nobody has chosen for a model, among these: those with which it starts by itself, and
+ * those that it doesn't have.
+ */
 export function findUnchosen(modelId: string, settings: ModelSettings): SettingOf[] {
   const first = getFirstSettings(modelId);
   return SETTING_NAMES.filter(
-    (name) => settings[name] !== undefined && settings[name] === first[name],
+    (name) =>
+      settings[name] !== undefined && (first[name] === undefined || settings[name] === first[name]),
   );
 }

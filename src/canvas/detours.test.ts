@@ -313,6 +313,17 @@ test('a new card says who pays while the key of the usual model is missing, and 
   expect(readNotice()).toBe('');
 });
 
+test('a new card says nothing of settings that only earlier models had', () => {
+  for (const modelId of ['kie-kling-3.0', 'kie-kling-3.0', 'gemini-omni']) {
+    addCard('Video');
+    chooseModel('card', modelId);
+    rememberNodeModelSettings(card());
+  }
+  addCard('Video');
+  expect(orderOf(card()).modelId).toBe('gemini-omni');
+  expect(readNotice()).toBe('');
+});
+
 test.each([
   ['upright photo', '9:16'],
   ['wide photo', '16:9'],
