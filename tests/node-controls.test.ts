@@ -171,6 +171,21 @@ test('the panel lies inside the window, in a size to be read, at any zoom', asyn
   await page.setViewportSize({ width: 1200, height: 800 });
 });
 
+test('in a long prompt the line of the cursor never fades, at its beginning and at its end', async () => {
+  await select('fed-by-5');
+  await find('node-prompt-input').fill('Boats leave the harbour. '.repeat(40));
+  const [above, below] = [
+    page.locator('[data-overflow-top]'),
+    page.locator('[data-overflow-bottom]'),
+  ];
+  const fades = async () => [await above.count(), await below.count()];
+  await expect.poll(fades).toEqual([1, 0]);
+  await press('Control+Home');
+  await expect.poll(fades).toEqual([0, 1]);
+  await press('Control+End');
+  await expect.poll(fades).toEqual([1, 0]);
+});
+
 test('the panel of a copy that the view flies to lies below it from the start', async () => {
   await page.emulateMedia({ reducedMotion: 'no-preference' });
   // The window has one of its buttons there.
