@@ -1,6 +1,7 @@
 import type { VideoGenerationRequest } from '../../../shared/generation-requests.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
 import { preparePictureForClip } from '../../utils/picture-for-clip.ts';
+import { fitReferenceClip } from '../providers/fit-reference-clip.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import { readInput, readInputOrAddress, readInputs } from './media-inputs.ts';
 import type { SourceVideo } from './source-video.ts';
@@ -40,6 +41,7 @@ export async function readVideoInputs(
     readReferences('video', sent.referenceVideos),
     readReferences('audio', sent.referenceAudios),
   ]);
+  const clips = await Promise.all(videos.map((clip) => fitReferenceClip(sent.videoModel, clip)));
   // The edited video is also the first reference.
   const edited = videoMode === 'video-edit' && isSent && source ? [source] : [];
   const mostVideos = MAX_ACTIVE_VIDEO_MEDIA_INPUTS - images.length - audios.length;
@@ -48,7 +50,7 @@ export async function readVideoInputs(
     lastFrameBase64: lastFrame && (await preparePictureForClip(lastFrame)),
     motionReferenceUrl: source,
     referenceImages: await Promise.all(images.map(preparePictureForClip)),
-    referenceVideos: [...new Set([...edited, ...videos])].slice(0, mostVideos),
+    referenceVideos: [...new Set([...edited, ...clips])].slice(0, mostVideos),
     referenceAudios: audios,
   };
 }
