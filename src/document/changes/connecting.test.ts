@@ -28,6 +28,23 @@ test('of two clips only the first gives its frame to an image', () => {
   });
 });
 
+test('a picture takes the place of the empty node for the character whose motion is controlled', () => {
+  const dance = { videoModel: 'kie-kling-3.0-motion-control', parentIds: ['clip', 'character'] };
+  const nodes = [
+    makeNode('clip', 'Video', { resultUrl: '/clip.mp4' }),
+    makeNode('character', 'Image', { prompt: '' }),
+    makeNode('anna', 'Image', { resultUrl: '/anna.png' }),
+    makeNode('dance', 'Video', dance),
+  ];
+  expect(patched(connectNodes(['anna'], 'dance', nodes))).toEqual({ parentIds: ['clip', 'anna'] });
+  const planned = nodes.map((node) =>
+    node.id === 'character' ? { ...node, prompt: 'A robot' } : node,
+  );
+  expect(patched(connectNodes(['anna'], 'dance', planned))).toEqual({
+    parentIds: ['clip', 'character', 'anna'],
+  });
+});
+
 test('taking one input away keeps the order of the others', () => {
   const frameInputs: WorkflowNode['frameInputs'] = [
     { nodeId: 'y', order: 'start' },

@@ -1,7 +1,13 @@
-import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
+import { isMotionControlModel } from '../../../shared/models/video-mode.ts';
+import { isVideoNode, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { CanvasChange } from '../document.ts';
-import { canConnectNodes, getVideoFrameSelectionDefaults } from '../inputs/connections.ts';
-import { indexNodes } from '../node-index.ts';
+import {
+  canConnectNodes,
+  getVideoFrameSelectionDefaults,
+  isBlankImage,
+} from '../inputs/connections.ts';
+import { indexNodes, type NodeIndex } from '../node-index.ts';
+import { shownPicture } from '../results/shown-picture.ts';
 
 /**
  * The changes that connect the sources to the target, one after the other, as far as the connection
@@ -24,7 +30,7 @@ export function connectNodes(
     patch = {
       ...patch,
       ...(frame !== 'refused' && frame),
-      parentIds: [...target.parentIds, id],
+      parentIds: [...getRemainingParents(source, target, now), id],
     };
     target = { ...target, ...patch } as WorkflowNode;
     if (id === sourceIds.at(-1)) break;
@@ -34,6 +40,22 @@ export function connectNodes(
     now = own.set(targetId, target);
   }
   return patch.parentIds ? [{ kind: 'patch', id: targetId, patch }] : [];
+}
+
+/**
+ * The parents that a node keeps beside a new one. Motion control takes only one character, so a picture
+ * takes the place of an empty node that was meant for it.
+ */
+function getRemainingParents(source: WorkflowNode, target: WorkflowNode, nodes: NodeIndex) {
+  if (!isMotionControlModel(target.videoModel) || isVideoNode(source) || !shownPicture(source)) {
+    return target.parentIds;
+  }
+  const isPlaceholder = (parent: WorkflowNode | undefined) =>
+    parent?.type === 'Image' &&
+    isBlankImage(parent) &&
+    !parent.prompt.trim() &&
+    parent.parentIds.length === 0;
+  return target.parentIds.filter((id) => !isPlaceholder(nodes.get(id)));
 }
 
 export const disconnectNodes = (

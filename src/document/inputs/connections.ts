@@ -159,7 +159,7 @@ export function getVideoFrameSelectionDefaults(
   return { selectedVideoFrameTime: 0, selectedVideoFrameSourceNodeId: source.id };
 }
 
-const isBlankImage = (node: WorkflowNode) =>
+export const isBlankImage = (node: WorkflowNode) =>
   node.status === 'idle' &&
   !node.resultUrl &&
   !node.resultUrls?.length &&
