@@ -9,7 +9,12 @@ import {
   type ResolvedModel,
   resolveValidatedModel,
 } from './generation-models.ts';
-import { checkParameters, getOnlyDuration, type QuickParameters } from './quick-parameters.ts';
+import {
+  checkParameters,
+  getOnlyDuration,
+  type QuickParameters,
+  takeShapeOfPicture,
+} from './quick-parameters.ts';
 
 export type QuickOutcome =
   | { status: 'succeeded'; resultUrls: string[]; missingResults?: string }
@@ -77,7 +82,7 @@ export function createQuickDispatch({ generations, jobs, appLocals }: DispatchPa
       const { type, modelId, credentialMode: wanted } = parameters;
       const resolved = resolveValidatedModel({ modelId, type, credentialMode: wanted });
       checkParameters(parameters, resolved.model);
-      const body = buildRequest(parameters);
+      const body = buildRequest(await takeShapeOfPicture(parameters));
       const handler =
         type === 'image' ? generations.generateImageHandler : generations.generateVideoHandler;
       const { statusCode, answer, redact } = await ask(handler, { body }, resolved);

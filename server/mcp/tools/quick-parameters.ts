@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { MAX_CONNECTED_INPUTS } from '../../../shared/catalog/common.ts';
 import { Failure } from '../../../shared/failure.ts';
+import { parseAspectRatioLabel } from '../../../shared/models/aspect-ratio.ts';
 import { feedFrom } from '../../../shared/models/node-feed.ts';
 import {
   checkOrder,
@@ -98,6 +99,22 @@ function readOrder(given: QuickParameters): Order {
 export function getOnlyDuration(given: QuickParameters) {
   const [only, ...others] = getOrderOptions(readOrder(given)).videoDuration;
   return others.length === 0 ? (only as number | undefined) : undefined;
+}
+
+/**
+ * The same order in the shape of the picture that it changes or begins with, unless another one was asked for.
+ */
+export async function takeShapeOfPicture(given: QuickParameters): Promise<QuickParameters> {
+  const { settings, imageBase64 } = given;
+  const shapes = getOrderOptions(readOrder(given)).aspectRatio as readonly string[];
+  if (!imageBase64 || settings?.aspectRatio || shapes.length < 2) return given;
+  // Loaded with the first order from a picture, since it would hold up the start.
+  const { inferClosestAspectRatioFromImageInputs: findShape } = await import(
+    '../../services/providers/aspect-ratio.ts'
+  );
+  const automatic = shapes.find((shape) => parseAspectRatioLabel(shape) === undefined);
+  const aspectRatio = automatic ?? (await findShape(imageBase64, shapes, shapes[0]));
+  return { ...given, settings: { ...settings, aspectRatio } };
 }
 
 function feedOf({ imageBase64, lastFrameBase64, ...references }: QuickParameters) {

@@ -9,6 +9,7 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { dirname, join } from 'node:path';
+import sharp from 'sharp';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { McpBackendToolRequest, McpOutcome } from '../../../shared/mcp/types.ts';
 import { createAppLocals } from '../../app-locals.ts';
@@ -21,6 +22,7 @@ import { PNG } from '../../testing/media-samples.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { createMcpTools } from './index.ts';
 import { createQuickGenerationJobs } from './quick-generation.ts';
+import { takeShapeOfPicture } from './quick-parameters.ts';
 
 const png = (name: string) =>
   Buffer.concat([Buffer.from(PNG.split(',').at(-1)!, 'base64'), Buffer.from(name)]);
@@ -291,6 +293,23 @@ test.each([
   expect(readdirSync(configDir)).not.toContain('mcp-jobs');
   expect(images).not.toHaveBeenCalled();
 });
+
+test.each([
+  ['video', 'gemini-omni', {}, '9:16'],
+  ['video', 'gemini-omni', { aspectRatio: '16:9' }, '16:9'],
+  ['image', 'kie-seedream-5-pro', {}, '9:16'],
+  ['image', 'fal-nano-banana-2', {}, 'Auto'],
+] as const)(
+  'from an upright picture, a new %s by %s with %o is made in %s',
+  async (type, modelId, settings, expected) => {
+    const create = { width: 90, height: 160, channels: 3 as const, background: 'teal' };
+    const picture = (await sharp({ create }).png().toBuffer()).toString('base64');
+    const order = { type, modelId, settings, imageBase64: `data:image/png;base64,${picture}` };
+    const basics = { prompt: 'A fox', nodeId: 'n', workflowId: 'w', jobId: 'j' };
+    const { settings: taken } = await takeShapeOfPicture({ ...basics, ...order });
+    expect(taken?.aspectRatio).toBe(expected);
+  },
+);
 
 test('agents may use only keys that the person has saved and tested', async () => {
   const { call, saveKeys } = openBackend();
