@@ -134,6 +134,11 @@ test('a page gets references that are short enough, and the measures of a source
   const { body: reference } = await ask('POST video-inputs', clip);
   writeFileSync(path, reference.dataUrl.split(',')[1], 'base64');
   expect((await readRecording(path)).duration).toBeLessThanOrEqual(3);
+  vi.stubEnv('FFMPEG_PATH', '/no/such/ffmpeg');
+  expect(await ask('POST video-inputs', clip)).toMatchObject({
+    status: 400,
+    body: { error: expect.stringContaining('FFmpeg is not installed') },
+  });
 });
 
 test('a trimmed sound holds the part asked for, and says how long that is', async () => {

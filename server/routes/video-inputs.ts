@@ -6,14 +6,18 @@ import { loggingFailures } from './logged-failures.ts';
 export const videoInputRoutes = () =>
   Router().post(
     '/',
-    loggingFailures('[Video Input] Error:', async ({ body }, response) => {
-      const { type, dataUrl, isSource } = body ?? {};
-      response.json(
-        await prepareVideoInput({
-          type: type === 'image' ? 'image' : 'video',
-          dataUrl: String(dataUrl),
-          isSource: isSource === true,
-        }),
-      );
-    }),
+    loggingFailures(
+      '[Video Input] Error:',
+      async ({ body }, response) => {
+        const { type, dataUrl, isSource } = body ?? {};
+        response.json(
+          await prepareVideoInput({
+            type: type === 'image' ? 'image' : 'video',
+            dataUrl: String(dataUrl),
+            isSource: isSource === true,
+          }),
+        );
+      },
+      { ownStatus: true },
+    ),
   );
