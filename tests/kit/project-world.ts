@@ -181,7 +181,7 @@ export function createProjectWorld(folder: string, random: Random) {
           0,
           seen.findLastIndex(({ at }) => at <= Date.now() - moment),
         );
-        if (isEmpty(seen.at(-1))) {
+        if (isEmpty(seen[first]) || isEmpty(seen.at(-1))) {
           while (first > 0 && (isEmpty(seen[first]) || !isInDraft(first))) first -= 1;
         }
         return seen.slice(first).map((one) => one.looks);
