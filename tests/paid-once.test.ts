@@ -7,7 +7,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { recogniseFile } from '../server/services/library/media-intake.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { chooseModel, withNewChoice } from '../shared/models/node-choice.ts';
-import { isNodeAtWork } from '../shared/workflow-node.ts';
+import { isNodeAtWork, type WorkflowNode } from '../shared/workflow-node.ts';
 import { resultUrlsOf } from '../src/document/results/image-results.ts';
 import { mediaUrlKey } from '../src/document/results/media-key.ts';
 import { drawAndSave } from './kit/kept-canvas.ts';
@@ -41,7 +41,12 @@ const NODES = 40;
 const CANVASES = 3;
 const GENERATIONS = 200;
 const TROUBLE_MS = 14_000;
+/** How long results are held back in the end. Questions about orders must be answered earlier. */
+const HELD_MS = 12_000;
+const ANSWERED_MS = 9000;
 const LONGEST_WAIT_MS = 90_000;
+/** What the person did this long before a kill is remembered. */
+const REMEMBERED_MS = 1500;
 
 const MODELS = [
   { type: 'image', model: 'fal-nano-banana-pro' },
@@ -94,6 +99,10 @@ interface Order {
   status?: string;
   sentence?: string;
   isGivenUp?: boolean;
+  /** Given up on a card that didn't say that the order may still be charged. */
+  isUnwarned?: boolean;
+  /** Its card showed it as not yet sent when the application was opened again, although it was. */
+  isShownUnsent?: boolean;
   /** What was done in a window's last moment may be forgotten with it. */
   isInterrupted?: boolean;
 }
@@ -140,6 +149,8 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
     let end = 0;
     const isTroubled = () => Date.now() < end;
     const placed: Order[] = [];
+    /** How long the last window has waited for each answer about its orders, in ms. */
+    const waits: number[] = [];
     let workflowId: string | undefined;
     let page = openWindow();
 
@@ -148,7 +159,16 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
       await untilSignedIn();
       const own = shell;
       const isAlive = () => own === shell && own.isAlive;
-      return openPage((name, payload) => own.ask(name, payload), isAlive, workflowId);
+      return openPage(
+        async (name, payload) => {
+          const askedAt = Date.now();
+          const answer = await own.ask(name, payload);
+          if (name === 'generation-statuses' && answer?.ok) waits.push(Date.now() - askedAt);
+          return answer;
+        },
+        isAlive,
+        workflowId,
+      );
     }
     async function currentPage() {
       for (;;) {
@@ -178,7 +198,7 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
         const name = `job-${placed.length}.`;
         const order: Order = { name, nodeId, model };
         placed.push(order);
-        const { canvas, generateNode, cancelGeneration } = opened;
+        const { canvas, generateNode } = opened;
         const wishes = { aspectRatio: '16:9', videoDuration: 3, resolution };
         canvas.edit({
           kind: 'patch',
@@ -192,14 +212,20 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
         if (random.chance(0.1)) generateNode(nodeId);
         if (random.chance(0.1)) {
           await pause(random.between(0, 3000));
-          const node = canvas.getNode(nodeId);
-          order.isGivenUp = node && isNodeAtWork(node);
-          if (order.isGivenUp) cancelGeneration(nodeId);
+          const now = await currentPage();
+          const node = now.canvas.getNode(nodeId);
+          if (node && isNodeAtWork(node)) {
+            order.isGivenUp = true;
+            order.isUnwarned = isShownUnsent(node);
+            now.cancelGeneration(nodeId);
+            await pause(REMEMBERED_MS);
+            order.isInterrupted = !now.isAlive();
+          }
         }
         const last = await untilAtRest(nodeId);
         order.status = last.node.status;
         order.sentence = last.node.errorMessage;
-        order.isInterrupted = last.opened !== opened;
+        order.isInterrupted ||= last.opened !== opened;
         await pause(random.between(0, 300));
       }
     }
@@ -208,6 +234,13 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
     async function untilMoreIsOrdered() {
       const { length } = await world.orders();
       while (isTroubled() && (await world.orders()).length === length) await pause(200);
+    }
+
+    async function restart() {
+      await shell.kill();
+      shell = startShell();
+      signedIn = signIn();
+      page = openWindow();
     }
 
     async function kill() {
@@ -219,11 +252,8 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
           if (shell.killChild('backend')) counts.backendKills += 1;
           continue;
         }
-        await shell.kill();
+        await restart();
         counts.shellKills += 1;
-        shell = startShell();
-        signedIn = signIn();
-        page = openWindow();
       }
     }
 
@@ -243,6 +273,21 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
         await world.addRandomFault(random);
         counts.troubles += 1;
       }
+    }
+
+    /** Opens the application again while finished results are slow to arrive. */
+    async function openBeforeResults() {
+      await world.removeFaults();
+      await world.holdResults();
+      const sent = JSON.stringify(await world.orders());
+      await restart();
+      const { canvas } = await currentPage();
+      waits.length = 0;
+      await pause(ANSWERED_MS);
+      for (const order of placed.filter(({ status, name }) => !status && sent.includes(name))) {
+        order.isShownUnsent = isShownUnsent(canvas.getNode(order.nodeId));
+      }
+      await pause(HELD_MS - ANSWERED_MS);
       await world.removeFaults();
     }
 
@@ -263,7 +308,9 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
         return shell.ask(name, payload);
       }, isTroubled),
     );
-    await Promise.all([kill(), killMessages(), trouble(), ...nodes]);
+    await Promise.all([kill(), killMessages(), trouble()]);
+    await openBeforeResults();
+    await Promise.all(nodes);
     const drawn = await Promise.all(canvases);
     const orders = (await world.orders()).map(({ notes }) => JSON.stringify(notes));
     const results = await readLibrary(library);
@@ -279,6 +326,7 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
       };
     });
     const failures = accounts.flatMap(({ sentence }) => sentence ?? []);
+    const longestWait = Math.max(...waits);
     console.log(`Seed ${seed}, ${(Date.now() - end + TROUBLE_MS) / 1000} s:`, {
       ...counts,
       drafts: total(drawn.map(({ drafts }) => drafts)),
@@ -286,6 +334,8 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
       placed: placed.length,
       orders: orders.length,
       saved: results.length,
+      givenUp: placed.filter(({ isGivenUp }) => isGivenUp).length,
+      longestWait,
       failed: Object.fromEntries(
         [...Map.groupBy(failures, String)].map(([text, all]) => [text, all.length]),
       ),
@@ -294,6 +344,8 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
     expect(results.length).toBeGreaterThan(0);
     expect(failures.filter((sentence) => UNSENT.test(sentence))).toEqual([]);
     expect(accounts.filter((account) => !isAccountedFor(account))).toEqual([]);
+    expect(placed.filter((order) => order.isShownUnsent)).toEqual([]);
+    expect(longestWait).toBeLessThan(ANSWERED_MS);
     expect(drawn.flatMap(({ faults }) => faults)).toEqual([]);
     expect(abandonedTasks(library)).toEqual([]);
     expect(failures.filter((sentence) => TECHNICAL.test(sentence))).toEqual([]);
@@ -307,6 +359,10 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
   TROUBLE_MS + LONGEST_WAIT_MS + 60_000,
 );
 
+/** Whether the card lets the person cancel without a warning that it may still be charged. */
+const isShownUnsent = (node: WorkflowNode | undefined) =>
+  node?.status === 'queued' || node?.generationCancelable === true;
+
 interface Account extends Order {
   ordered: number;
   saved: string[];
@@ -315,8 +371,9 @@ interface Account extends Order {
 
 /** Whether the person has what was paid for, or knows what became of it. */
 function isAccountedFor(account: Account) {
-  const { ordered, saved, isShown, isGivenUp, isInterrupted, sentence = '' } = account;
+  const { ordered, saved, isShown, isGivenUp, isUnwarned, isInterrupted, sentence = '' } = account;
   if (ordered > 1 || saved.length > 1) return false;
+  if (isUnwarned && ordered === 1 && !isInterrupted) return false;
   // Given up, its result waits in the queue, as the card said, or came all the same.
   if (isGivenUp || isShown) return true;
   if (saved.length > 0) return false;

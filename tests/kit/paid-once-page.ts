@@ -2,6 +2,7 @@ import { vi } from 'vitest';
 import type { Envelope } from '../../shared/envelope.ts';
 import { ALL_MODEL_IDS } from '../../shared/providers.ts';
 import type { Canvas } from '../../src/document/store.ts';
+import type { QueueState } from '../../src/queue/queue-job.ts';
 
 type Ask = (name: string, payload: object) => Promise<Envelope<unknown> | undefined>;
 
@@ -17,6 +18,7 @@ interface PageModules {
     };
   };
   'queue/index.ts': {
+    generationQueue: { store: { getState(): QueueState } };
     generateNode(nodeId: string): { ok: boolean };
     cancelGeneration(nodeId: string): void;
     resumeGenerations(): Promise<void>;
@@ -97,14 +99,12 @@ export async function openPage(ask: Ask, isAlive: () => boolean, workflowId?: st
   ]);
   if (!isAlive()) return never;
   project.watch();
-  let resumed: Promise<unknown> = Promise.resolve();
   canvas.subscribe((state, before) => {
     if (state.openings === before.openings) return;
     // The window does this after it has drawn the canvas with its restored draft.
-    resumed = Promise.resolve().then(queue.resumeGenerations);
+    void Promise.resolve().then(queue.resumeGenerations);
   });
   await project.switchAccount('ada');
   if (workflowId && canvas.getState().workflowId !== workflowId) await project.open(workflowId);
-  await resumed;
   return { canvas, project, ...queue, isAlive };
 }

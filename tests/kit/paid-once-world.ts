@@ -52,6 +52,13 @@ const READS = {
     'POST /managed/media/interactions/status',
   ],
 };
+/** The routes that deliver finished results. */
+const DOWNLOADS = [
+  ['providers', 'GET /files/:name'],
+  ['providers', 'GET /gemini/download/:id'],
+  ['gateway', 'GET /v1/videos/:id/content'],
+  ['cloud', 'POST /managed/media/video/content'],
+] as const;
 const SERVERS = ['providers', 'gateway', 'cloud'] as const;
 
 const BUSY = { status: 503, message: 'Service Unavailable' };
@@ -147,6 +154,14 @@ export async function startWorld(folder: string, keys: Record<string, string>) {
       const fault = random.pick([...BREAKS, ...DELAYS, ...refused, ...late]);
       return post(`${servers[name].url}/sandbox/faults`, { route, ...fault });
     },
+
+    /** Lets no finished result arrive until the faults are removed. */
+    holdResults: () =>
+      Promise.all(
+        DOWNLOADS.map(([name, route]) =>
+          post(`${servers[name].url}/sandbox/faults`, { route, delayMs: 600_000, times: 1000 }),
+        ),
+      ),
 
     removeFaults: () =>
       Promise.all(
