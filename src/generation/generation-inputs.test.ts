@@ -202,12 +202,16 @@ test.each([
   expect(inputsOf(parents, fields)).toMatchObject(sent);
 });
 
+const BOTH_NEEDED =
+  'Kling 3 motion control requires both a connected source video and a character image.';
+
 test.each([
   [[sound('s')], {}, 'Audio references require at least one connected image or video.'],
+  [[clip('v')], { videoModel: 'fal-kling-3-motion-control' }, BOTH_NEEDED],
   [
     [clip('v')],
-    { videoModel: 'fal-kling-3-motion-control' },
-    'Kling 3 motion control requires both a connected source video and a character image.',
+    { videoModel: 'fal-kling-3-motion-control', videoMode: 'reference' as const },
+    BOTH_NEEDED,
   ],
   [
     ['a', 'b', 'c', 'd', 'e', 'f', 'g'].map((id) => picture(id)),

@@ -61,7 +61,8 @@ export function getVideoInputs(node: WorkflowNode, nodes: NodeIndex): VideoInput
     mode === 'extend' && findVideoModel(modelId)?.supportsVideoExtend === true;
 
   const controlsMotion = isMotionControlModel(modelId);
-  if (controlsMotion && mode !== 'reference') {
+  const character = controlsMotion && getCharacter(usable);
+  if (character && (mode !== 'reference' || !character.imageBase64)) {
     throw new Failure(
       'Kling 3 motion control requires both a connected source video and a character image.',
     );
@@ -71,8 +72,8 @@ export function getVideoInputs(node: WorkflowNode, nodes: NodeIndex): VideoInput
     return { videoMode: sent, extendsNatively, ...getReferences(usable, modelId) };
   }
 
-  const start = controlsMotion
-    ? getCharacter(usable)
+  const start = character
+    ? character
     : mode === 'extend'
       ? getExtension(usable, extendsNatively, modelId)
       : mode === 'video-edit' || mode === 'draft-enhance'
