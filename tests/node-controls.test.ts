@@ -420,6 +420,19 @@ test('the smallest card has room for the buttons of what waits and of what is be
   expect(await buttonsInside('small-running')).toEqual(['Keep waiting', 'Stop waiting']);
 });
 
+test('on the smallest card, too, a failure is read from its beginning', async () => {
+  const resultUrl = '/library/images/source-1-1024x768.png';
+  const wide = { customWidth: 200, resultUrl, resultAspectRatio: '1280/720', prompt: 'Boats' };
+  const errorMessage = `This run may have been charged. ${'Look at your usage there. '.repeat(6)}`;
+  await add(makeNode('small-failed', 'Image', { y: 5500, ...wide, status: 'error', errorMessage }));
+  await lookAt(0, 5500);
+  const words = card('small-failed').getByText('This run may have been charged.');
+  await words.waitFor();
+  const cover = await card('small-failed').locator('[data-card-body]').boundingBox();
+  expect((await words.boundingBox())!.y).toBeGreaterThanOrEqual(cover!.y);
+  await card('small-failed').getByText('Try again').click({ trial: true });
+});
+
 test('while something is made, the panel says what a change counts for', async () => {
   await add(makeNode('running', 'Image', { y: 3000, prompt: 'A fox', status: 'loading' }));
   await lookAt(0, 3000);

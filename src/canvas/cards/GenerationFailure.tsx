@@ -54,7 +54,7 @@ export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFail
       data-over-picture={isOverPicture || undefined}
       data-testid="node-failure"
     >
-      {!isToldInPanel && <strong>{message}</strong>}
+      {!isToldInPanel && <strong title={message}>{message}</strong>}
       {!isToldInPanel && typeof action === 'string' && <span>{action}</span>}
       <div className={styles.remedies}>
         {needsKey && (
