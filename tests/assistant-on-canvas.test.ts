@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from 'vitest';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { picturePath } from './fixtures/pictures.ts';
+import { submissions } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { holdAnswers } from './kit/hold-answers.ts';
 import { makeNode } from './kit/make-node.ts';
@@ -265,4 +266,36 @@ test('whoever stops the assistant reads what goes on, and where to stop it', asy
   await find('queue-history-button').click();
   await find('queue-cancel-button').click();
   await notice.waitFor({ state: 'detached' });
+});
+
+test('a yes pays for nothing that another window has made meanwhile', async () => {
+  const { window } = running.application;
+  const id = crypto.randomUUID();
+  const dawn = makeNode('dawn', 'Image', {
+    prompt: 'A lake at dawn',
+    imageModel: 'morlavex-nano-banana-2',
+  });
+  await openProject(window, running.profile, { id, title: 'Dawn', nodes: [dawn] });
+  await card('dawn').waitFor();
+  const order = { targets: [{ nodeId: 'dawn' }], mode: 'targets_only' };
+  await letAssistantCall({ name: 'queueNodes', input: order });
+  await find('new-agent-generation-approve').waitFor();
+
+  const made = {
+    ...dawn,
+    status: 'success',
+    resultUrl: picture,
+    generationSettledAt: Date.now(),
+  };
+  const { revision: expectedRevision, ...saved } = await askShell(window, 'get-workflow', {
+    workflowId: id,
+  });
+  await askShell(window, 'save-workflow', { ...saved, expectedRevision, nodes: [made] });
+  // The click that answers also brings this window to the front.
+  await window.evaluate(`
+    window.dispatchEvent(new Event('focus'));
+    document.querySelector('[data-testid="new-agent-generation-approve"]').click();
+  `);
+  await find('new-agent-panel').getByText('Nothing was left to generate').first().waitFor();
+  expect(await submissions(running.profile, 'A lake at dawn')).toBe(0);
 });

@@ -16,6 +16,7 @@ import { getProgress, isExecuting } from '../queue/queue-job.ts';
 import { session } from '../session/index.ts';
 import { isTextEntryTarget } from '../ui/key-target.ts';
 import { project } from '../workflow/index.ts';
+import { syncWithOtherTabs } from '../workflow/other-tabs.ts';
 import { loadReferenceAssets, useReferenceAssets } from '../workflow/reference-assets.ts';
 import { buildCanvasCapabilities } from './canvas-capabilities.ts';
 import { buildAgentCanvasContext, findExecutionErrors } from './canvas-snapshot.ts';
@@ -79,8 +80,8 @@ function findRefusal(node: WorkflowNode) {
 }
 
 /** Creates the tools for one agent. Each agent has its own names for nodes. */
-export const createTools = ({ hasTurns = false } = {}) =>
-  createAgentCanvasTools({
+export function createTools({ hasTurns = false } = {}) {
+  const tools = createAgentCanvasTools({
     hasTurns,
     canvas,
     queue: generationQueue,
@@ -90,6 +91,15 @@ export const createTools = ({ hasTurns = false } = {}) =>
     findWrittenNodeId,
     findUnfinishedNodeId,
   });
+  return {
+    ...tools,
+    async executeToolCall(...[call, origin]: Parameters<typeof tools.executeToolCall>) {
+      // Another window may have made these nodes already, and this one may not have been in front since.
+      if (call.toolName === 'queueNodes') await syncWithOtherTabs();
+      return tools.executeToolCall(call, origin);
+    },
+  };
+}
 
 export const assistantTools = createTools({ hasTurns: true });
 
