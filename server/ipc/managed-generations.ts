@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import type { GenerationResult } from '../../shared/generation-answers.ts';
 import type { ValidPayload } from '../../shared/ipc-contracts.ts';
+import { limitConcurrency } from '../../shared/limit-concurrency.ts';
 import {
   type ManagedGeneration,
   managedGenerationStatus,
@@ -34,7 +35,6 @@ import {
   repairManagedProviderCredentials,
 } from '../services/providers/managed-provider-credentials.ts';
 import { prepareVideoInput } from '../services/providers/prepare-video-input.ts';
-import { limitConcurrency } from '../utils/limit-concurrency.ts';
 import { joinLivingProcesses } from '../utils/living-processes.ts';
 import { normalizeIpcError } from './ipc-errors.ts';
 import { createLibraryMediaReader } from './library-media-reader.ts';

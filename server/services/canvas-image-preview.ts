@@ -3,9 +3,9 @@ import { readdir, realpath, rename, rm, stat, unlink } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
 import { CANVAS_IMAGE_PREVIEW_WIDTHS } from '../../shared/canvas-image-preview.ts';
 import { messageOf } from '../../shared/failure.ts';
+import { limitConcurrency } from '../../shared/limit-concurrency.ts';
 import { isInside } from '../utils/file-inside.ts';
 import { makeFolder } from '../utils/files.ts';
-import { limitConcurrency } from '../utils/limit-concurrency.ts';
 import { openPicture } from '../utils/pictures.ts';
 import { findLibraryMedia } from './library/library-media.ts';
 

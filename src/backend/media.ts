@@ -6,6 +6,7 @@ import type {
   MediaType,
   TrimmedMedia,
 } from '../../shared/library-documents.ts';
+import { limitConcurrency } from '../../shared/limit-concurrency.ts';
 import { ASSET_TOO_LARGE, MAX_ASSET_UPLOAD_BYTES } from '../../shared/media-types.ts';
 import { WINDOW_TOKEN_HEADER } from '../../shared/window-token.ts';
 import { callShell } from './shell.ts';
@@ -48,9 +49,21 @@ function readAnswer(text: string): MediaSaveResult & { error?: string } {
   }
 }
 
-/** Uploads a file into the library. As base64 text, a long video would fill the page's memory. */
-export async function uploadMedia(file: Blob, { type, prompt, ...watch }: Upload) {
+/**
+ * An upload is answered when the backend has converted the file, which takes minutes for some films. A browser
+ * keeps only six requests open to one server, so a few uploads at once leave room for saving.
+ */
+const inSlot = { picture: limitConcurrency(2), recording: limitConcurrency(2) };
+
+/** Uploads a file into the library. */
+export async function uploadMedia(file: Blob, upload: Upload) {
   if (file.size > MAX_ASSET_UPLOAD_BYTES) throw new Failure(ASSET_TOO_LARGE);
+  return inSlot[upload.type === 'images' ? 'picture' : 'recording'](() => send(file, upload));
+}
+
+/** Sends the file as it is. As base64 text, a long video would fill the page's memory. */
+async function send(file: Blob, { type, prompt, ...watch }: Upload) {
+  watch.signal?.throwIfAborted();
   const { baseUrl, windowToken } = await callShell('backend-address');
   const address = `${baseUrl}/api/assets/${type}/file?${new URLSearchParams({ prompt })}`;
   return new Promise<MediaSaveResult>((resolve, reject) => {

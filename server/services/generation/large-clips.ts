@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs';
-import { limitConcurrency } from '../../utils/limit-concurrency.ts';
+import { limitConcurrency } from '../../../shared/limit-concurrency.ts';
 import { resolveLibraryFilePath } from '../library/library-paths.ts';
 import type { SentRequest } from './run.ts';
 

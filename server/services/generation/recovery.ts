@@ -1,11 +1,11 @@
 import { type Failure, messageOf } from '../../../shared/failure.ts';
 import { joinSentences } from '../../../shared/failure-text.ts';
 import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
+import { limitConcurrency } from '../../../shared/limit-concurrency.ts';
 import { hasTaskEnded } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { orderIdOf, variationNumber } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
-import { limitConcurrency } from '../../utils/limit-concurrency.ts';
 import { withinTime } from '../../utils/within-time.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import { createKeyRemover } from '../providers/failures.ts';

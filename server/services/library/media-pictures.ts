@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import type { Metadata } from 'sharp';
 import { Failure, messageOf } from '../../../shared/failure.ts';
+import { limitConcurrency } from '../../../shared/limit-concurrency.ts';
 import type { MediaFormat } from '../../../shared/media-types.ts';
 import { drawSvg } from '../../utils/drawing.ts';
 import { runFFmpeg } from '../../utils/ffmpeg.ts';
 import { readHeic } from '../../utils/heic.ts';
-import { limitConcurrency } from '../../utils/limit-concurrency.ts';
 import { MAX_PIXELS, openPicture } from '../../utils/pictures.ts';
 
 export const UNREADABLE_PICTURE =

@@ -1,5 +1,6 @@
 import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
+import { limitConcurrency } from '../../../shared/limit-concurrency.ts';
 import { MEDIA_FORMATS, type MediaFormat } from '../../../shared/media-types.ts';
 import {
   colourFilters,
@@ -11,7 +12,6 @@ import {
   UNREADABLE_RECORDING,
 } from '../../utils/ffmpeg.ts';
 import { installAdvice } from '../../utils/installed-programs.ts';
-import { limitConcurrency } from '../../utils/limit-concurrency.ts';
 import { copyWithoutPlace } from './place-in-clip.ts';
 
 type Kind = 'video' | 'audio';
