@@ -14,8 +14,8 @@ import styles from './freeze-frame.module.css';
 import { GenerationFailure } from './GenerationFailure.tsx';
 import { NodeLoader } from './NodeLoader.tsx';
 import { NodePicture } from './NodePicture.tsx';
-import { useLeaving } from './selected-cards.ts';
 import { useShownPicture } from './shown.ts';
+import { useLeaving } from './use-leaving.ts';
 
 interface FreezeFrameProps {
   id: string;

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useEffectEvent, useSyncExternalStore } from 'react';
+import { useCallback, useSyncExternalStore } from 'react';
 import { canvas } from '../../document/store.ts';
 import { onFrame } from '../gestures/on-frame.ts';
 
@@ -47,13 +47,4 @@ export function useIsSelected(id: string) {
     [id],
   );
   return useSyncExternalStore(subscribe, () => shown.has(id));
-}
-
-/** Calls the function when somebody goes on elsewhere, so that the node is no longer selected. */
-export function useLeaving(id: string, leave: () => void) {
-  const isSelected = useIsSelected(id);
-  const onLeave = useEffectEvent(leave);
-  useEffect(() => {
-    if (!isSelected) onLeave();
-  }, [isSelected]);
 }

@@ -7,7 +7,7 @@ import { measureLength } from '../../../generation/video-frames.ts';
 import { trimNow } from '../../../queue/index.ts';
 import { speak } from '../../../ui/spoken-news.tsx';
 import { focusCard } from '../../keyboard/card-focus.ts';
-import { useLeaving } from '../selected-cards.ts';
+import { useLeaving } from '../use-leaving.ts';
 import { fitRange, type TrimRange } from './trim-range.ts';
 
 export type Trimming = ReturnType<typeof useTrimming>;
