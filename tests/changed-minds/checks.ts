@@ -86,8 +86,8 @@ const copyWishes = (wishes: Round['wishes']) =>
 /** Looks at the window, and compares it with what was chosen. */
 export async function look(round: Round) {
   const { window, knowledge, story, panels, moments, surroundings } = round;
-  for (const { resultUrl = '', lastFrame = '' } of await window.nodesOf('Video')) {
-    knowledge.clips.set(lastFrame, resultUrl);
+  for (const { id, resultUrl = '' } of await window.nodesOf('Video')) {
+    knowledge.clips.set(id, resultUrl);
   }
   const there = (await listCards(round)).map(({ id }) => id);
   round.cards = round.made.filter((id) => there.includes(id));
@@ -109,7 +109,7 @@ export async function look(round: Round) {
 }
 
 const isOrdered = ({ notice }: SeenPanel) =>
-  /^(Waits in the queue|What you change now)/.test(notice);
+  /^(Waits in the queue|What you change now)| makes this one\./.test(notice);
 
 async function checkWishes(round: Round, panel: SeenPanel) {
   const { window, knowledge } = round;

@@ -12,7 +12,7 @@ export type Model = ImageModelEntry | VideoModelEntry;
 export interface Knowledge {
   /** The provider beside whose name each drawing stands in the list of models. */
   marks: ReadonlyMap<string, string>;
-  /** The clips, by the picture that stands for them. */
+  /** The clips that the cards show, by the ids of the cards. */
   clips: ReadonlyMap<string, string>;
   sound: string;
 }
@@ -92,10 +92,10 @@ function readUse(
   model: VideoModelEntry,
   { clips, sound }: Knowledge,
 ) {
-  const pictures = (start: string) =>
-    inputs.filter(({ label }) => label.startsWith(start)).map(({ picture = '' }) => picture);
+  const named = (start: string) => inputs.filter(({ label }) => label.startsWith(start));
+  const pictures = (start: string) => named(start).map(({ picture = '' }) => picture);
   const [first] = inputs;
-  const clip = clips.get(first?.picture ?? '');
+  const clip = clips.get(first?.id ?? '');
   if (first?.label === 'Edit Source') return { videoMode: 'video-edit', motionReferenceUrl: clip };
   if (first?.label === 'Source Video') {
     return model.supportsVideoExtend
@@ -108,7 +108,7 @@ function readUse(
     return { videoMode, imageBase64: start, lastFrameBase64: end };
   }
   if (inputs.length + sounds === 0) return { videoMode: 'standard' };
-  const [images, films] = [pictures('Image'), pictures('Video').map((one) => clips.get(one))];
+  const [images, films] = [pictures('Image'), named('Video').map(({ id }) => clips.get(id))];
   if (isMotionControlModel(model.id)) {
     return { videoMode: 'motion-control', imageBase64: images[0], motionReferenceUrl: films[0] };
   }
