@@ -95,6 +95,7 @@ test('the clip that is shown is the one that others are made from', async () => 
 
 test('the inputs of a clip are used in another way, and back', async () => {
   await select('from-clip');
+  await page.getByRole('button', { name: 'Duration of the new part: 3s' }).waitFor();
   const button = card('from-clip').getByTestId('video-switch-source');
   for (const [label, status] of [
     ['Switch to Edit', 'Ready to extend'],

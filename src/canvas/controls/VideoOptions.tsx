@@ -3,6 +3,7 @@ import type { ModelSettings } from '../../../shared/generation-settings.ts';
 import type { VideoChoices } from '../../../shared/models/video-choices.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
 import { changeSettings } from '../actions/change-settings.ts';
+import { useVideoSetup } from '../use-video-setup.ts';
 import { LockedValue } from './LockedValue.tsx';
 import { OptionMenu } from './OptionMenu.tsx';
 import { RatioMenu } from './RatioMenu.tsx';
@@ -19,6 +20,7 @@ export function VideoOptions({ id, choices, settings }: VideoOptionsProps) {
   const { resolutions, aspectRatios, durations } = choices;
   const { lockedResolution, lockedRatio, lockedDuration } = choices;
   const { resolution, aspectRatio, videoDuration = durations[0], generateAudio } = settings;
+  const isExtension = useVideoSetup(id).mode === 'extend';
   const hasAudio = generateAudio !== false;
   const change = (patch: ModelSettings) => changeSettings(id, patch);
   return (
@@ -58,6 +60,7 @@ export function VideoOptions({ id, choices, settings }: VideoOptionsProps) {
           <OptionMenu
             testId="node-duration"
             heading="Duration"
+            title={isExtension ? 'Duration of the new part' : undefined}
             face={`${videoDuration}s`}
             options={durations}
             current={videoDuration}
