@@ -28,3 +28,27 @@ test.each([
   await expect(importLinkMedia({ url: 'https://a.org', nodeId: 'a' })).rejects.toThrow(message);
   await expect(cancelLinkImport('a')).rejects.toThrow();
 });
+
+test('many downloads leave a browser connections, and one that was cancelled meanwhile is not begun', async () => {
+  const answers: ((answer: Response) => void)[] = [];
+  const fetch = vi.fn((_path: string, _request: { body: string }) => {
+    const { promise, resolve } = Promise.withResolvers<Response>();
+    answers.push(resolve);
+    return promise;
+  });
+  vi.stubGlobal('window', {});
+  vi.stubGlobal('fetch', fetch);
+  const ids = ['a', 'b', 'cancelled', 'd', 'e', 'f', 'g'];
+  const imports = ids.map((nodeId) =>
+    importLinkMedia({ url: 'https://a.org', nodeId }, () => nodeId !== 'cancelled'),
+  );
+  const ended = Promise.allSettled(imports);
+  await vi.waitFor(() => expect(fetch).toHaveBeenCalled());
+  expect(fetch.mock.calls.length).toBeLessThan(5);
+  for (let answered = 0; answered < 6; answered += 1) {
+    await vi.waitFor(() => expect(answers[answered]).toBeDefined());
+    answers[answered]?.(Response.json({ items: [] }));
+  }
+  const outcomes = (await ended).map(({ status }) => status);
+  expect(ids.filter((_, index) => outcomes[index] === 'rejected')).toEqual(['cancelled']);
+});

@@ -1,5 +1,6 @@
 import { Failure } from '../../shared/failure.ts';
 import type { Payload } from '../../shared/ipc-contracts.ts';
+import { limitConcurrency } from '../../shared/limit-concurrency.ts';
 import type { LinkImportProgress, LinkImportResult } from '../../shared/link-downloads.ts';
 import type { LinkPreview } from '../../shared/link-preview.ts';
 import { fetchLocalBackend } from './local-backend.ts';
@@ -11,11 +12,23 @@ export const fetchLinkPreview = (url: string): Promise<LinkPreview> =>
     ? callShell('link-preview', { url })
     : askBackend('preview', { url }, 'Failed to fetch link preview');
 
-/** Downloads the media behind a link into the library. */
-export const importLinkMedia = (order: Payload<'link-import'>): Promise<LinkImportResult> =>
+/**
+ * A download is answered when it has ended, perhaps after minutes. A browser keeps only six requests open to one
+ * server, so a few downloads at once leave room for saving.
+ */
+const inSlot = limitConcurrency(2);
+
+/** Downloads the media behind a link into the library, unless it was cancelled while it waited. */
+export const importLinkMedia = (
+  order: Payload<'link-import'>,
+  isWanted = () => true,
+): Promise<LinkImportResult> =>
   window.morlavex
     ? callShell('link-import', order)
-    : askBackend('import', order, 'Failed to download link');
+    : inSlot(async () => {
+        if (!isWanted()) throw new Failure('Download cancelled.', { code: 'LINK_CANCELLED' });
+        return askBackend('import', order, 'Failed to download link');
+      });
 
 export const cancelLinkImport = (nodeId: string): Promise<{ cancelled: boolean }> =>
   window.morlavex

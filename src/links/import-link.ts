@@ -63,7 +63,7 @@ export async function handleLinkGenerate(id: string, { url }: { url?: string } =
     await ending.get(id);
     if (!isWanted()) return true;
     const prompt = preview?.title || ownTitle || link;
-    const importing = importLinkMedia({ url: link, nodeId: id, prompt });
+    const importing = importLinkMedia({ url: link, nodeId: id, prompt }, isWanted);
     ending.set(
       id,
       importing.catch(() => {}),
