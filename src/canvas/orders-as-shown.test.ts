@@ -94,7 +94,7 @@ vi.mock('./view/focus.ts', async (importOriginal) => ({
 }));
 vi.mock('../workflow/index.ts', () => ({
   ensureWorkflowSaved: async () => 'project',
-  project: { save: async () => {} },
+  project: { save: async () => {}, loadNewerVersion: async () => {} },
 }));
 
 const { assistantTools } = await import('../agents/index.ts');
