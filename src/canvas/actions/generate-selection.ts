@@ -1,6 +1,6 @@
 import { canGenerateNode, isImportedNode } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
-import { describePayers } from '../../models/payers.ts';
+import { describeCost } from '../../queue/describe-cost.ts';
 import { generateNodes, generationQueue } from '../../queue/index.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 
@@ -24,8 +24,7 @@ export function countGenerations({ nodeIds }: ActionContext) {
   return again > 0 ? `${nodes.length} (${again} again)` : `${nodes.length}`;
 }
 
-export const describeTheirPayers = ({ nodeIds }: ActionContext) =>
-  describePayers(findOrders(nodeIds));
+export const describeTheirCost = ({ nodeIds }: ActionContext) => describeCost(findOrders(nodeIds));
 
 /** Generates all selected nodes again, each one after the nodes that feed it. */
 export const generateSelection: CanvasAction = {

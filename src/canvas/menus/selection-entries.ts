@@ -23,7 +23,7 @@ import {
 import { countNodeOutputs } from '../../document/results/node-media.ts';
 import { canvas } from '../../document/store.ts';
 import type { ActionContext } from '../actions/action.ts';
-import { countGenerations, describeTheirPayers } from '../actions/generate-selection.ts';
+import { countGenerations, describeTheirCost } from '../actions/generate-selection.ts';
 import { canvasActions } from '../actions/index.ts';
 import type { ActionEntry, MenuEntry, Submenu } from './menu-entry.ts';
 
@@ -76,7 +76,7 @@ export function selectionEntries(context: ActionContext): readonly MenuEntry[] {
     {
       action: generateSelection,
       count: countGenerations(context),
-      details: describeTheirPayers(context),
+      details: describeTheirCost(context),
       icon: Sparkles,
       disabledReason: 'Only with image and video nodes at rest.',
     },

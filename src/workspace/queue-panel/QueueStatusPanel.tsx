@@ -4,7 +4,7 @@ import { useStore } from 'zustand';
 import { countWithNoun } from '../../../shared/count.ts';
 import type { WaitingQueue } from '../../../shared/library-documents.ts';
 import { canvas } from '../../document/store.ts';
-import { describePayers } from '../../models/payers.ts';
+import { describeCost } from '../../queue/describe-cost.ts';
 import { generateNodes, generationQueue } from '../../queue/index.ts';
 import { getProgress, isExecuting, isLive, type QueueJob } from '../../queue/queue-job.ts';
 import { describeWaiting, findWaitingElsewhere } from '../../queue/waiting-elsewhere.ts';
@@ -92,7 +92,7 @@ function QueueHistory({ onClose }: { onClose(): void }) {
   // must not wait.
   const queue = useDeferredValue(useStore(generationQueue.store));
   const { jobs } = queue;
-  const payersId = useId();
+  const costId = useId();
   useEffect(() => watchTabToCanvas(onClose), [onClose]);
   const waiting = jobs.filter(isLive).length;
   /** The jobs that wait until somebody presses Generate. */
@@ -127,13 +127,13 @@ function QueueHistory({ onClose }: { onClose(): void }) {
           )}
           {held.length > 1 && (
             <>
-              <p id={payersId}>
-                {describePayers(held.flatMap(({ nodeId }) => canvas.getNode(nodeId) ?? []))}
+              <p id={costId}>
+                {describeCost(held.flatMap(({ nodeId }) => canvas.getNode(nodeId) ?? []))}
               </p>
               <Button
                 testId="queue-generate-button"
                 look="primary"
-                aria-describedby={payersId}
+                aria-describedby={costId}
                 onClick={() => generateNodes(held.map(({ nodeId }) => nodeId))}
               >
                 {`Generate all ${held.length}`}
