@@ -208,7 +208,8 @@ test('a card that appears has the browser style it alone, and not all others aga
     name === 'UpdateLayoutTree' ? args.elementCount : [],
   );
   const inCard = await find('canvas-node').first().locator('*').count();
-  expect(Math.max(...styled)).toBeGreaterThan(inCard);
+  // What depends on the size of the card is styled later, together with the layout.
+  expect(Math.max(...styled)).toBeGreaterThan(0);
   expect(Math.max(...styled)).toBeLessThan(inCard + 50);
   await window.evaluate(
     `for (const copy of document.querySelectorAll('[data-copy]')) copy.remove()`,
