@@ -170,6 +170,12 @@ test.each([
     sent: { sourceRatio: '1:1' },
   },
   {
+    what: 'a clip, by a model that takes no shape',
+    parents: [clip('v', { lastFrame: '/last.png', resultAspectRatio: '4/3' })],
+    fields: { videoModel: 'fal-kling-3.0' },
+    sent: { imageBase64: '/last.png', sourceRatio: undefined },
+  },
+  {
     what: 'a clip whose last frame has to be taken',
     parents: [clip('v')],
     fields: { videoModel: 'morlavex-veo-3.1-lite' },

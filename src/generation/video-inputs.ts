@@ -170,9 +170,10 @@ function getExtension(
 
 function nearestRatio(clip: WorkflowNode, modelId: string) {
   const ratio = getResultAspectRatio(clip) ?? parseAspectRatioLabel(clip.aspectRatio);
-  if (!ratio) return undefined;
-  const orientation = ratio >= 1 ? '16:9' : '9:16';
   const { aspectRatios = [] } = findVideoModel(modelId) ?? {};
+  // Without a choice, the model makes the clip in the shape of its first frame.
+  if (!ratio || aspectRatios.length === 0) return undefined;
+  const orientation = ratio >= 1 ? '16:9' : '9:16';
   return findClosestAspectRatioOption(ratio, aspectRatios, orientation);
 }
 
