@@ -148,18 +148,20 @@ export function preparePage() {
     })),
   });
 
+  const countSteps = () => canvas.getState().history.past.length;
+
   async function look() {
     const panel = find('node-controls');
     const picker = find('selection-model-picker');
-    const alerts = findAll('alert').map(textOf);
-    if (!panel) return { alerts, selection: readModel(picker) };
+    const seen = { alerts: findAll('alert').map(textOf), steps: countSteps() };
+    if (!panel) return { ...seen, selection: readModel(picker) };
     const card = panel.closest('[data-testid="canvas-node"]');
     const field = find('node-prompt-input', panel);
     const controls = [...panel.querySelectorAll('[data-testid^="node-"]')].filter(
       (one) => (one.tagName === 'BUTTON' || one.tagName === 'SPAN') && !one.closest('[popover]'),
     );
     return {
-      alerts,
+      ...seen,
       panel: {
         id: card.dataset.nodeId,
         words: field?.value,
@@ -267,11 +269,14 @@ export function preparePage() {
   const pressOnResult = async (id, testId) => press(testId, await drawnCard(id));
   const hasOnCard = async (id, testId) => find(testId, await drawnCard(id)) !== null;
 
-  const runQueue = () => {
-    const { jobs } = account.generationQueue.store.getState();
-    const held = jobs.filter((job) => job.status === 'queued' && job.held);
-    account.generateNodes(held.map(({ nodeId }) => nodeId));
-  };
+  /** The cards in the queue that wait until somebody presses "Generate". */
+  const listHeldIds = () =>
+    account.generationQueue.store
+      .getState()
+      .jobs.filter((job) => job.status === 'queued' && job.held)
+      .map(({ nodeId }) => nodeId);
+
+  const runQueue = () => account.generateNodes(listHeldIds());
 
   const writeText = async (id, prompt) => {
     canvas.edit({ kind: 'patch', id, patch: { prompt } });
@@ -289,6 +294,7 @@ export function preparePage() {
   /** Opens a project as it was saved. */
   async function openProject({ workflowId, ...saved }) {
     const document = { ...account.readDocument(saved), viewport: { x: 480, y: 60, zoom: 0.35 } };
+    await account.loadQueue(workflowId);
     canvas.open(document, { workflowId, revision: 1 });
     canvas.settle();
     account.resumeGenerations();
@@ -300,24 +306,34 @@ export function preparePage() {
     return { ...saved, ...callouts, workflowId: canvas.getState().workflowId };
   };
 
-  const putKeys = (ids) =>
+  /** Has keys for these providers. That for `checked` was typed anew, and its provider looks at it. */
+  const putKeys = (ids, checked) =>
     account.putProviders(
-      Object.fromEntries(ids.map((id) => [id, { status: 'valid', keyValues: {} }])),
+      Object.fromEntries(
+        ids.map((id) => [id, { status: id === checked ? 'validating' : 'valid', keyValues: {} }]),
+      ),
     );
+
+  /** Says how the account stands that pays for the models of Morlavex. */
+  const setAccount = (status) =>
+    account.session.store.setState({
+      session: { managedProvider: { status } },
+      isConfirmed: true,
+    });
 
   const switchOn = (ids) => account.writeEnabledModelIds(new Set(ids));
 
-  const nodesOf = (type) =>
-    canvas
-      .getState()
-      .nodes.filter((node) => node.type === type)
-      .map(({ id, parentIds, status, resultUrl, lastFrame }) => ({
-        id,
-        parentIds,
-        status,
-        resultUrl,
-        lastFrame,
-      }));
+  function listNodes() {
+    const held = listHeldIds();
+    return canvas.getState().nodes.map(({ id, type, parentIds, status, resultUrl }) => ({
+      id,
+      type,
+      parentIds,
+      status,
+      resultUrl,
+      isHeld: held.includes(id),
+    }));
+  }
 
   async function callTool(toolName, input) {
     const { assistantTools } = await loadAgents();
@@ -351,21 +367,19 @@ export function preparePage() {
     openProject,
     saveProject,
     putKeys,
+    setAccount,
     switchOn,
-    nodesOf,
+    listNodes,
     callTool,
     forget: () => account.resetSessionModelMemory(),
     selected: () => canvas.getState().selectedNodeIds,
-    countSteps: () => canvas.getState().history.past.length,
+    countSteps,
     hold(isNowHeld) {
       isHeld = isNowHeld;
     },
     async signIn() {
       window.account = await loadAccount();
-      account.session.store.setState({
-        session: { managedProvider: { status: 'ready' } },
-        isConfirmed: true,
-      });
+      setAccount('ready');
     },
   };
 }

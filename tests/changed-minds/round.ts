@@ -1,9 +1,11 @@
 import { messageOf } from '../../shared/failure.ts';
 import { ALL_MODEL_IDS } from '../../shared/providers.ts';
 import { createRandom } from '../kit/random.ts';
-import { checkOrders, complain, look, type Round } from './checks.ts';
-import { deeds } from './deeds.ts';
+import { deeds } from './deeds/index.ts';
+import { look } from './look.ts';
 import { makeSources } from './media.ts';
+import { complain, type Round } from './memory.ts';
+import { checkOrders } from './orders.ts';
 import { OWN_PROVIDERS, type PlayedWindow } from './window.ts';
 
 /** Lets somebody change their mind on a canvas of their own. */
@@ -21,17 +23,17 @@ export async function playRound(seed: number, window: PlayedWindow, length = 25)
     knowledge: { marks: window.marks, clips: new Map(), sound },
     story: [],
     findings: [],
+    done: 0,
     given: nodes.map(({ id }) => id),
     made: [],
     cards: [],
     keys: new Set(OWN_PROVIDERS.filter(() => random.chance(0.8))),
     off: new Set(),
-    seen: { alerts: [] },
+    seen: { alerts: [], steps: 0 },
     wishes: new Map(),
     panels: new Map(),
     asked: new Map(),
     moments: new Map(),
-    steps: 0,
     surroundings: 0,
   };
   await window.call('forget');
@@ -43,23 +45,25 @@ export async function playRound(seed: number, window: PlayedWindow, length = 25)
   );
 
   const names = Object.entries(deeds).flatMap(([name, { weight = 1 }]) => Array(weight).fill(name));
-  for (let done = 0, tries = 0; done < length && tries < 100; tries += 1) {
-    const name = round.cards.length === 0 ? 'add a card' : random.pick(names);
+  for (let tries = 0; round.done < length && tries < 100; tries += 1) {
+    const name = round.cards.length === 0 ? 'addCard' : random.pick(names);
+    const { seen } = round;
     const selected = await window.call<string[]>('selected');
+    // A new change takes the place of those that were taken back.
+    if (name !== 'undo' && name !== 'redo') {
+      for (const step of round.moments.keys()) if (step > seen.steps) round.moments.delete(step);
+    }
     const told = await deeds[name]!.act(round).catch((error) => {
       complain(round, 'stuck', `${name}: ${messageOf(error)}`);
     });
     if (round.findings.length > 0) break;
     if (told === undefined) {
       await window.call('select', selected);
+      round.seen = seen;
       continue;
     }
-    // A new change takes the place of those that were taken back.
-    if (name !== 'undo' && name !== 'redo') {
-      for (const step of round.moments.keys()) if (step > round.steps) round.moments.delete(step);
-    }
-    done += 1;
-    round.story.push(`${done}. ${told}`);
+    round.done += 1;
+    round.story.push(`${round.done}. ${told}`);
     await checkOrders(round);
     await look(round);
   }

@@ -1,5 +1,7 @@
 /** What is in the window, as the page's side reads it. */
 export interface Seen {
+  /** The number of steps that undo can take back. */
+  steps: number;
   alerts: string[];
   /** The panel of the only selected card. */
   panel?: SeenPanel;

@@ -7,6 +7,12 @@ import type { Seen, SeenOption } from './seen.ts';
 
 type Fields = Record<string, unknown>;
 
+type NodeField = 'id' | 'type' | 'parentIds' | 'status' | 'resultUrl';
+interface ListedNode extends Pick<WorkflowNode, NodeField> {
+  /** It is in the queue until somebody presses "Generate". */
+  isHeld: boolean;
+}
+
 /** An order that the window has sent. */
 export interface SentOrder {
   request: Fields;
@@ -28,6 +34,7 @@ export async function openWindow(page: Page) {
   let hasFFmpeg = true;
   let held: (() => void)[] | undefined;
   let clipboard: Fields = {};
+  const queues = new Map<string, string | null>();
   let lastAnswer: Promise<unknown> = Promise.resolve();
 
   /** The services of the tests look at one order at a time. */
@@ -77,8 +84,12 @@ export async function openWindow(page: Page) {
     }),
     'append-draft': done,
     'discard-draft': done,
-    'keep-queue': done,
-    'change-queue': done,
+    'keep-queue'({ workflowId, queue }: { workflowId: string; queue: string | null }) {
+      queues.set(workflowId, queue);
+      return done();
+    },
+    'read-queue': ({ workflowId }: { workflowId: string }) => queues.get(workflowId) ?? null,
+    'cancel-generation': () => ({ ...done(), stopped: 0 }),
     'list-library-assets': () => [],
     'recent-workflows': () => [],
     'save-media': ({ data }: Fields) => ({ ...done(), id: 'still', filename: 'still', url: data }),
@@ -108,6 +119,14 @@ export async function openWindow(page: Page) {
   /** Calls a function of the page's side. */
   const call = <Value = void>(name: string, ...given: unknown[]) =>
     page.evaluate<Value>(`person.${name}(${given.map((one) => JSON.stringify(one)).join()})`);
+  const open = (testId: string) => call<SeenOption[]>('open', testId);
+  const closeMenus = () => call('closeMenus');
+
+  /** Opens the list of models, and answers the names of its groups. There is one for each payer. */
+  const openModels = async () =>
+    (await open('node-model-picker'))
+      .map(({ testId }) => testId)
+      .filter((testId) => testId.startsWith('model-picker-provider-'));
 
   await call('signIn');
   return {
@@ -141,10 +160,22 @@ export async function openWindow(page: Page) {
       await call('rest');
     },
     look: () => call<Seen>('look'),
-    open: (testId: string) => call<SeenOption[]>('open', testId),
+    open,
     press: (testId: string) => call('press', testId),
-    closeMenus: () => call('closeMenus'),
-    nodesOf: (type: WorkflowNode['type']) => call<WorkflowNode[]>('nodesOf', type),
+    closeMenus,
+    openModels,
+    /** The models that are offered in the panel. */
+    async listModels() {
+      const ids: string[] = [];
+      for (const group of await openModels()) {
+        for (const { testId } of await open(group)) {
+          ids.push(testId.replace(/^model-picker-option-[^-]+-/, ''));
+        }
+      }
+      await closeMenus();
+      return ids;
+    },
+    listNodes: () => call<ListedNode[]>('listNodes'),
     async reload() {
       const project = await call<object>('saveProject');
       await page.reload();

@@ -48,9 +48,12 @@ vi.mock('../../server/services/library/media-for-services.ts', async (importOrig
   }),
 }));
 
-/** Skips the shortening of long videos, which starts a program too. */
+/** Skips the shortening and the resizing of videos, which start a program too. */
 vi.mock('../../server/services/providers/reference-video.ts', () => ({
   shortenReferenceVideo: async (dataUrl: string) => dataUrl,
+}));
+vi.mock('../../server/services/providers/fit-reference-clip.ts', () => ({
+  fitReferenceClip: async (_modelId: string, dataUrl: string) => dataUrl,
 }));
 
 const NO_FFMPEG = '/not/installed/ffmpeg';

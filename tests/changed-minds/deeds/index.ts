@@ -1,0 +1,61 @@
+import { askAssistant } from './assistant.ts';
+import { addCard, addCardFrom, deleteCard, duplicate, leaf, selectCard } from './cards.ts';
+import {
+  chooseModel,
+  chooseOption,
+  chooseSelectionModel,
+  improve,
+  pressToggle,
+  write,
+} from './choices.ts';
+import type { Deed } from './deed.ts';
+import { detour } from './detours.ts';
+import {
+  cancel,
+  deliver,
+  generate,
+  generateSelection,
+  generateSlowly,
+  queue,
+  runQueue,
+  tryAgain,
+} from './generating.ts';
+import { connect, disconnect, moveInput, useOtherwise, writeNote } from './inputs.ts';
+import { changeKeys, loseCredit, reload, switchModels } from './surroundings.ts';
+import { redo, undo } from './undo.ts';
+
+export const deeds: Readonly<Record<string, Deed>> = {
+  addCard,
+  addCardFrom,
+  selectCard,
+  duplicate,
+  deleteCard,
+  leaf,
+  chooseModel,
+  chooseOption,
+  chooseSelectionModel,
+  pressToggle,
+  write,
+  improve,
+  connect,
+  disconnect,
+  useOtherwise,
+  moveInput,
+  writeNote,
+  changeKeys,
+  switchModels,
+  reload,
+  loseCredit,
+  undo,
+  redo,
+  detour,
+  generate,
+  generateSlowly,
+  deliver,
+  cancel,
+  generateSelection,
+  queue,
+  runQueue,
+  tryAgain,
+  askAssistant,
+};

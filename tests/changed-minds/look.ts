@@ -1,0 +1,88 @@
+import { labelOfResolution } from '../../shared/catalog/resolution-labels.ts';
+import { complain, copyAllWishes, nameOf, type Round, wishesFor } from './memory.ts';
+import { isMenu, readValue, type SeenPanel } from './seen.ts';
+import { recognizeModel } from './shown-order.ts';
+import { describeOrder, describeSeen } from './story.ts';
+
+/** Looks at the window, and compares it with what was chosen. */
+export async function look(round: Round) {
+  const { window, knowledge, story, panels, moments, surroundings } = round;
+  const [nodes, seen] = await Promise.all([window.listNodes(), window.look()]);
+  for (const { id, type, resultUrl = '' } of nodes) {
+    if (type === 'Video') knowledge.clips.set(id, resultUrl);
+  }
+  const isThere = (id: string) => nodes.some((node) => node.id === id);
+  round.given = round.given.filter(isThere);
+  round.cards = round.made.filter(isThere);
+  round.seen = seen;
+  story.push(`   ${describeSeen(round.seen, knowledge)}`);
+  // Whoever has read it closes it.
+  if (round.seen.alerts.length > 0) await window.press('alert-close').catch(() => {});
+  const { panel, steps } = round.seen;
+  if (!panel) return;
+  panels.set(panel.id, { panel, at: round.done });
+  // What was ordered stays as it was, and the person was told before.
+  if (isOrdered(panel)) return;
+  await checkWishes(round, panel);
+  moments.set(steps, {
+    id: panel.id,
+    shown: describeOrder(panel, knowledge),
+    wishes: copyAllWishes(round),
+    surroundings,
+  });
+}
+
+/** Opens the panels of these cards, one after the other, and answers what they show. */
+export async function readPanels(round: Round, ids: readonly string[]) {
+  const shown = new Map<string, string>();
+  for (const id of ids) {
+    round.story.push(`   opens ${nameOf(round, id)}:`);
+    await round.window.call('select', [id]);
+    await look(round);
+    const { panel } = round.seen;
+    shown.set(id, panel ? describeOrder(panel, round.knowledge) : 'no panel');
+  }
+  return shown;
+}
+
+const isOrdered = ({ notice }: SeenPanel) =>
+  /^(Waits in the queue|What you change now)| makes this one\./.test(notice);
+
+async function checkWishes(round: Round, panel: SeenPanel) {
+  const { window, knowledge } = round;
+  const { model: wished, settings } = wishesFor(round, panel.id);
+  const model = recognizeModel(panel.model, knowledge);
+  const { notice } = panel;
+  if (wished && model !== wished) {
+    const told = `${wished.name} (${wished.provider}) was chosen`;
+    if (!notice.includes(wished.name)) complain(round, 'another model, unsaid', told);
+    if (model?.provider !== wished.provider && !/pays|charged/.test(notice)) {
+      complain(round, 'another payer, unsaid', told);
+    }
+    if ((await window.listModels()).includes(wished.id)) {
+      complain(round, 'the model stays away', `${told}, and is offered`);
+    }
+  }
+  for (const [testId, wish] of settings) {
+    // Whoever leaves the shape to the model gets one from a model that asks for it.
+    if (wish === 'Auto' || wish === 'Adaptive') continue;
+    const control = panel.controls.find((one) => one.testId === testId);
+    if (!control || control.isLocked || isSame(readValue(control), wish)) continue;
+    // The same size, which this model calls by another name.
+    if (model && labelOfResolution(model.id, wish) === readValue(control)) continue;
+    const told = `${testId} shows ${readValue(control)}, ${wish} was chosen`;
+    if (!isMenu(control)) {
+      complain(round, 'a choice stays away', told);
+      continue;
+    }
+    const options = await window.open(testId);
+    await window.closeMenus();
+    if (options.some(({ text }) => text === wish)) {
+      complain(round, 'a choice stays away', `${told}, and is offered`);
+    }
+    if (!notice.includes(wish.replace(/^x|s$/g, '')))
+      complain(round, 'another setting, unsaid', told);
+  }
+}
+
+export const isSame = (a: string, b: string) => a.toLowerCase() === b.toLowerCase();
