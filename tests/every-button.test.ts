@@ -189,7 +189,7 @@ async function findNew(way: Way): Promise<Found[]> {
 }
 
 /**
- * Whether the button does something. Undefined if it has gone by itself.
+ * Whether the button does something. Undefined if it has gone by itself, or can't be pressed any more.
  */
 async function tryOut({ way, button }: Found) {
   const isThere = await reach(way, button);
@@ -198,7 +198,7 @@ async function tryOut({ way, button }: Found) {
   try {
     return (await doesSomething(button)) || (await doesSomethingAnew(way, button));
   } catch (error) {
-    if (await find(button).isVisible()) throw error;
+    if (await canBePressed(button)) throw error;
     return undefined;
   }
 }
@@ -208,7 +208,7 @@ async function reach(way: Way, button?: string) {
   await holdAnswers([...way, button].includes(stopsAnswer));
   const { window } = running.application;
   if (button) {
-    if (shown.includes(button) && (await find(button).isVisible())) return true;
+    if (shown.includes(button) && (await canBePressed(button))) return true;
     // Perhaps only a menu is in the way.
     await window.keyboard.press('Escape');
     if ((await visibleButtons()).includes(button)) return true;
@@ -321,6 +321,10 @@ function testId(id: string) {
 }
 
 const find = (button: string) => running.application.window.locator(button).first();
+
+/** "Send", for example, can be pressed while a file is being attached, but not without any. */
+const canBePressed = async (button: string) =>
+  (await find(button).isVisible()) && (await find(button).isEnabled());
 
 /** What the assistant asks only once, however often one goes the same way. */
 const agreement = testId('new-agent-agree');
