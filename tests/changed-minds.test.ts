@@ -3,9 +3,9 @@ import { preparePage } from './changed-minds/page-side.js';
 import { playRound } from './changed-minds/round.ts';
 import { openWindow, type PlayedWindow } from './changed-minds/window.ts';
 import { openCanvasPage } from './kit/canvas-browser.ts';
-import { chooseSeeds } from './kit/random.ts';
+import { chooseSeedsAndNew } from './kit/random.ts';
 
-const seeds = chooseSeeds('MORLAVEX_CHANGED_MINDS', 5);
+const seeds = chooseSeedsAndNew('MORLAVEX_CHANGED_MINDS', 5);
 const MOST_TOLD = 5;
 const TIMEOUT = Math.max(180_000, seeds.length * 30_000);
 

@@ -1,19 +1,14 @@
 import { afterEach, beforeEach, test, vi } from 'vitest';
 import { countWithNoun } from '../../shared/count.ts';
+import { chooseSeedsAndNew } from '../kit/random.ts';
 import { type FaultKind, findFaults } from './checks.ts';
 import { describeRound } from './describe-round.ts';
 import { playRound } from './round.ts';
 
 /** More with `MORLAVEX_CARELESS_ROUNDS=5000`; from another one on with `MORLAVEX_RANDOM_SEED=17`. */
-const { MORLAVEX_CARELESS_ROUNDS: ROUNDS, MORLAVEX_RANDOM_SEED: FIRST } = process.env;
-const count = Number(ROUNDS ?? (FIRST ? 1 : 40));
-const seeds = [
-  ...Array.from({ length: count }, (_, place) => Number(FIRST ?? 1) + place),
-  // One that no run has played yet. A failure names it.
-  ...(ROUNDS || FIRST ? [] : [Math.floor(Math.random() * 1e9)]),
-];
+const seeds = chooseSeedsAndNew('MORLAVEX_CARELESS_ROUNDS', 40);
 const MOST_TOLD = 3;
-const TIMEOUT = Math.max(180_000, count * 2000);
+const TIMEOUT = Math.max(180_000, seeds.length * 2000);
 
 beforeEach(() => {
   for (const level of ['debug', 'warn', 'error'] as const)

@@ -14,6 +14,13 @@ export function chooseSeeds(setting: string, usual: number) {
   return Array.from({ length: count }, (_, place) => Number(first ?? 1) + place);
 }
 
+/** The same, and one that no run has played yet, unless others were asked for. A failure must name it. */
+export function chooseSeedsAndNew(setting: string, usual: number) {
+  const { [setting]: asked, MORLAVEX_RANDOM_SEED: first } = process.env;
+  const seeds = chooseSeeds(setting, usual);
+  return asked || first ? seeds : [...seeds, Math.floor(Math.random() * 1e9)];
+}
+
 /** Creates random values, which are the same for the same seed. */
 export function createRandom(seed: number) {
   const next = createSeededRandom(seed);
