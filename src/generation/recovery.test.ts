@@ -295,6 +295,29 @@ test('what another window has ordered, which only that one knows, is ordered aga
   expect(await show('mine')).toBe(false);
 });
 
+test('what another window makes, which only that one knows, is not shown as unmade', async () => {
+  const { canvas, document, recovery, node, backendSays } = openWindow({
+    imageModel: 'morlavex-nano-banana-2',
+  });
+  backendSays({ status: 'none' });
+  await recovery.resume();
+  expect(node()?.status).toBe('idle');
+  const save = (revision: number, change: object) =>
+    canvas.adopt(
+      { ...document, nodes: document.nodes.map((one) => ({ ...one, ...change })) },
+      { workflowId: 'w', revision },
+    );
+  save(2, { generationJobId: 'elsewhere' });
+  await vi.advanceTimersByTimeAsync(0);
+  expect(node()).toMatchObject({
+    status: 'error',
+    errorMessage: expect.stringContaining('Another window has ordered this'),
+  });
+  save(3, { status: 'success', resultUrl: '/new.png' });
+  expect(node()).toMatchObject({ status: 'success', resultUrl: '/new.png' });
+  expect(node()?.errorMessage).toBeUndefined();
+});
+
 test('a card shows the order and the failure that another window has saved', async () => {
   const { canvas, document, recovery, node, backendSays } = openWindow();
   await recovery.resume();

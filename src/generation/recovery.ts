@@ -33,16 +33,25 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
   const { canvas, updateNode, getStatus } = dependencies;
   /** The nodes that are shown as sent until it is known whether an earlier session has sent their order. */
   const resuming = new Set<string>();
+  /** The orders of other windows of which the person was told. */
+  const told = new Set<string>();
   const { checkAll } = createStatusChecks({
     ...dependencies,
+    onUnknownOrder: tellOfOrderElsewhere,
     isGenerationActive: (id) => resuming.has(id) || dependencies.isGenerationActive(id),
   });
   const askedAtOpening = new Set<string>();
-  /** The orders of other windows of which the person was told. */
-  const told = new Set<string>();
   let isWatching = false;
   let followed = '';
   let timer: ReturnType<typeof setInterval> | undefined;
+
+  /** The order stays with the node, and the project unchanged, for the window that waits for it. */
+  function tellOfOrderElsewhere(nodeId: string, jobId: string) {
+    if (told.has(jobId)) return;
+    told.add(jobId);
+    const patch = { status: 'error', errorMessage: ORDERED_ELSEWHERE } as const;
+    canvas.mend({ kind: 'patch', id: nodeId, patch });
+  }
 
   // Some clips are made without a prompt, and their orders are recorded without one.
   const isSameOrder = (node: WorkflowNode, { prompt = '', model }: GenerationStatusResponse) =>
@@ -160,10 +169,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
       if (!isWanted()) return true;
       const node = canvas.getNode(nodeId);
       if (answer?.status !== 'none' || node?.generationJobId !== awaited) return false;
-      told.add(awaited);
-      // The order stays with the node, and the project unchanged, for the window that waits for it.
-      const patch = { status: 'error', errorMessage: ORDERED_ELSEWHERE } as const;
-      canvas.mend({ kind: 'patch', id: nodeId, patch });
+      tellOfOrderElsewhere(nodeId, awaited);
       return true;
     },
 

@@ -1,6 +1,8 @@
 import { messageOf } from '../../shared/failure.ts';
 import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
-import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { getRequestedModelId } from '../../shared/models/model-settings.ts';
+import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
+import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import type { Canvas } from '../document/store.ts';
 import type { UpdateNode } from './node-changes.ts';
 import { awaitedJobOf, recoverGeneration } from './recovered-result.ts';
@@ -32,8 +34,13 @@ export interface StatusCheckDependencies {
   wasSent(jobId: string): boolean;
 }
 
+interface StatusChecksParts extends StatusCheckDependencies {
+  /** The node waits for an order that only the window knows which has sent it. */
+  onUnknownOrder(nodeId: string, jobId: string): void;
+}
+
 /** Asks the backend for the status of generations, and updates their nodes. */
-export function createStatusChecks(dependencies: StatusCheckDependencies) {
+export function createStatusChecks(dependencies: StatusChecksParts) {
   const { canvas, isGenerationActive, getStatus, onStatusChange } = dependencies;
   const askedSoon = new Set<string>();
 
@@ -62,6 +69,10 @@ export function createStatusChecks(dependencies: StatusCheckDependencies) {
     if (!node || canvas.getState().openings !== openings) return true;
     const isLoading = node.status === 'loading';
     if ((wasLoading && !isLoading) || awaitedJobOf(node) !== jobId) return true;
+    if (answer.status === 'none' && isOrderedElsewhere(node)) {
+      dependencies.onUnknownOrder(nodeId, node.generationJobId!);
+      return true;
+    }
     const isOut = answer.status !== 'none' && answer.phase !== 'preparing';
     if (isOut && jobId) dependencies.noteSent(jobId);
     if (!wasActive && !isGenerationActive(nodeId)) takeResult(node, answer, jobId);
@@ -70,6 +81,17 @@ export function createStatusChecks(dependencies: StatusCheckDependencies) {
     if (isWaiting && !isOut) checkSoon(nodeId);
     return true;
   }
+
+  /**
+   * Whether another window makes the node with a model of the Morlavex account. A browser keeps such orders to
+   * itself.
+   */
+  const isOrderedElsewhere = (node: WorkflowNode) =>
+    !isNodeAtWork(node) &&
+    node.status !== 'error' &&
+    node.generationJobId !== undefined &&
+    !dependencies.wasSent(node.generationJobId) &&
+    isMorlavexManagedMediaModel(getRequestedModelId(node));
 
   function takeResult(
     node: WorkflowNode,
