@@ -1,8 +1,10 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { splitDataUrl } from '../../utils/data-url.ts';
 import { readRecording, runFFmpeg } from '../../utils/ffmpeg.ts';
+import { inTemporaryFolder } from '../../utils/temporary-folder.ts';
+
+const PURPOSE = 'video-analysis';
 
 /** The largest video that is sent to a model, in bytes. */
 const LARGEST_COPY = 14 * 1024 ** 2;
@@ -74,7 +76,7 @@ export async function resizeVideoForAnalysis(
   const { type = '', payload = '' } = splitDataUrl(dataUrl) ?? {};
   const extension = EXTENSIONS[type];
   if (!extension) throw new Error('Could not decode video for analysis.');
-  return inTemporaryFolder(async (folder) => {
+  return inTemporaryFolder(PURPOSE, async (folder) => {
     const input = join(folder, `input.${extension}`);
     await writeFile(input, payload, 'base64');
     return makeSmallCopy(input, folder, signal, largest);
@@ -87,16 +89,9 @@ export async function resizeVideoForAnalysis(
  */
 export async function resizeVideoFileForAnalysis(file: string, signal?: AbortSignal) {
   const recording = await readRecording(file).catch(() => undefined);
-  return recording?.video && inTemporaryFolder((folder) => makeSmallCopy(file, folder, signal));
-}
-
-async function inTemporaryFolder<Result>(work: (folder: string) => Promise<Result>) {
-  const folder = await mkdtemp(join(tmpdir(), 'morlavex-video-analysis-'));
-  try {
-    return await work(folder);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  return (
+    recording?.video && inTemporaryFolder(PURPOSE, (folder) => makeSmallCopy(file, folder, signal))
+  );
 }
 
 async function makeSmallCopy(

@@ -1,9 +1,9 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Failure } from '../../../shared/failure.ts';
 import { runProgram } from '../../utils/run-program.ts';
+import { inTemporaryFolder } from '../../utils/temporary-folder.ts';
 import { decodeMarkdownBytes } from '../library/workflow-docs.ts';
 
 const TIMEOUT_MS = 20_000;
@@ -74,9 +74,8 @@ export async function convertDocumentToMarkdown(name: string, bytes: Uint8Array)
  * memory, and a worker thread that runs out of memory would end the whole process.
  */
 async function readApart(type: string, bytes: Uint8Array) {
-  const folder = await mkdtemp(join(tmpdir(), 'morlavex-document-'));
-  const [source, target] = [join(folder, 'source'), join(folder, 'markdown')];
-  try {
+  return inTemporaryFolder('document', async (folder) => {
+    const [source, target] = [join(folder, 'source'), join(folder, 'markdown')];
     await writeFile(source, bytes);
     await runProgram(
       process.execPath,
@@ -84,7 +83,5 @@ async function readApart(type: string, bytes: Uint8Array) {
       { label: 'Reading', timeoutMs: TIMEOUT_MS },
     );
     return await readFile(target, 'utf8');
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  });
 }

@@ -1,5 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import type { FrozenFrame } from '../../../shared/library-documents.ts';
@@ -14,6 +13,7 @@ import { findFileInside } from '../../utils/file-inside.ts';
 import { makeFolder } from '../../utils/files.ts';
 import { installAdvice } from '../../utils/installed-programs.ts';
 import { openPicture } from '../../utils/pictures.ts';
+import { inTemporaryFolder } from '../../utils/temporary-folder.ts';
 import { saveBufferToFile } from './library-paths.ts';
 import { writeSidecar } from './library-sidecar.ts';
 
@@ -118,8 +118,7 @@ async function takeFrame(video: string, time: number) {
 }
 
 async function extractFrame(input: string, from: number) {
-  const folder = await mkdtemp(join(tmpdir(), 'morlavex-freeze-frame-'));
-  try {
+  return inTemporaryFolder('freeze-frame', async (folder) => {
     const file = join(folder, 'frame.png');
     const { video } = await readRecording(input).catch(() => ({ video: undefined }));
     const filters = ['null', ...(await colourFilters(video))].join();
@@ -128,9 +127,7 @@ async function extractFrame(input: string, from: number) {
     const frame = await readFile(file).catch(() => undefined);
     if (frame && (await isEmpty(frame))) throw new Error('FFmpeg produced an empty frame image');
     return frame;
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  });
 }
 
 /**

@@ -1,10 +1,10 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/failure.ts';
 import type { ClipMeasures } from '../../../shared/models/source-settings.ts';
 import { readDataUrl } from '../../utils/data-url.ts';
 import { measureVideo } from '../../utils/ffmpeg.ts';
+import { inTemporaryFolder } from '../../utils/temporary-folder.ts';
 import { resolveLibraryFilePath } from './library-paths.ts';
 
 /**
@@ -24,12 +24,9 @@ export async function measureClip(address: string): Promise<ClipMeasures | undef
 }
 
 async function measureBytes(bytes: Uint8Array) {
-  const folder = await mkdtemp(join(tmpdir(), 'morlavex-measured-'));
-  try {
+  return inTemporaryFolder('measured', async (folder) => {
     const file = join(folder, 'clip');
     await writeFile(file, bytes);
     return await measureVideo(file);
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  });
 }

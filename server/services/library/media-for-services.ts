@@ -1,9 +1,9 @@
-import { mkdtemp, readFile, rm, stat, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, stat, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import { getAssetMimeTypeForExtension, type MediaKind } from '../../../shared/media-types.ts';
 import { openPicture } from '../../utils/pictures.ts';
+import { inTemporaryFolder } from '../../utils/temporary-folder.ts';
 import { makeUsable } from './media-intake.ts';
 
 /** Services get media as text, which can't be longer than some 500 million letters. */
@@ -18,8 +18,7 @@ export const isTooLarge = (error: unknown) => (error as Failure | undefined)?.co
  * content.
  */
 export async function readForProvider(source: string | Uint8Array, kind?: MediaKind) {
-  const folder = await mkdtemp(join(tmpdir(), 'morlavex-input-'));
-  try {
+  return inTemporaryFolder('input', async (folder) => {
     const file = typeof source === 'string' ? source : join(folder, 'received');
     if (typeof source !== 'string') await writeFile(file, source);
     const { path, extension } = await makeUsable(kind, file, folder);
@@ -38,9 +37,7 @@ export async function readForProvider(source: string | Uint8Array, kind?: MediaK
       bytes: await readFile(path),
       mediaType: getAssetMimeTypeForExtension(extension) ?? 'application/octet-stream',
     };
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  });
 }
 
 /**

@@ -1,10 +1,10 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/failure.ts';
 import { findVideoModel } from '../../../shared/providers.ts';
 import { splitDataUrl } from '../../utils/data-url.ts';
 import { measureVideo, runFFmpeg } from '../../utils/ffmpeg.ts';
+import { inTemporaryFolder } from '../../utils/temporary-folder.ts';
 
 /** The sizes of reference clips that Seedance 2 takes, in pixels: those of about 480p to 720p. */
 const [SMALLEST, LARGEST] = [640 * 640, 834 * 1112];
@@ -17,27 +17,26 @@ const SEEDANCE_2 = /-seedance-2(?:-fast|-mini)?$/;
 export async function fitReferenceClip(modelId: string | undefined, clip: string) {
   const { payload } = splitDataUrl(clip) ?? {};
   if (!payload || !SEEDANCE_2.test(findVideoModel(modelId)?.id ?? '')) return clip;
-  const folder = await mkdtemp(join(tmpdir(), 'morlavex-reference-'));
-  try {
-    const [given, resized] = [join(folder, 'given'), join(folder, 'resized.mp4')];
-    await writeFile(given, payload, 'base64');
-    const { width, height } = await measureVideo(given);
-    const pixels = width * height;
-    if (pixels >= SMALLEST && pixels <= LARGEST) return clip;
-    const [round, wanted] =
-      pixels > LARGEST ? [Math.floor, LARGEST] : ([Math.ceil, SMALLEST] as const);
-    const toEven = (side: number) => 2 * round((side * Math.sqrt(wanted / pixels)) / 2);
-    const size = `scale=${toEven(width)}:${toEven(height)}`;
-    const format = ['-c:v', 'libx264', '-crf', '18', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
-    await runFFmpeg(
-      { input: given, output: ['-vf', size, ...format, resized] },
-      { label: 'FFmpeg' },
-    );
-    return `data:video/mp4;base64,${await readFile(resized, 'base64')}`;
-  } catch (error) {
-    console.warn('[Seedance] A reference video could not be resized:', messageOf(error));
-    return clip;
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  return inTemporaryFolder('reference', async (folder) => {
+    try {
+      const [given, resized] = [join(folder, 'given'), join(folder, 'resized.mp4')];
+      await writeFile(given, payload, 'base64');
+      const { width, height } = await measureVideo(given);
+      const pixels = width * height;
+      if (pixels >= SMALLEST && pixels <= LARGEST) return clip;
+      const [round, wanted] =
+        pixels > LARGEST ? [Math.floor, LARGEST] : ([Math.ceil, SMALLEST] as const);
+      const toEven = (side: number) => 2 * round((side * Math.sqrt(wanted / pixels)) / 2);
+      const size = `scale=${toEven(width)}:${toEven(height)}`;
+      const format = ['-c:v', 'libx264', '-crf', '18', '-pix_fmt', 'yuv420p', '-c:a', 'aac'];
+      await runFFmpeg(
+        { input: given, output: ['-vf', size, ...format, resized] },
+        { label: 'FFmpeg' },
+      );
+      return `data:video/mp4;base64,${await readFile(resized, 'base64')}`;
+    } catch (error) {
+      console.warn('[Seedance] A reference video could not be resized:', messageOf(error));
+      return clip;
+    }
+  });
 }

@@ -1,11 +1,11 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { LONGEST_REFERENCE_CLIP } from '../../../shared/models/video-choices.ts';
 import { parseDataUrl } from '../../utils/data-url.ts';
 import { isFFmpegAvailable, readRecording } from '../../utils/ffmpeg.ts';
 import { installAdvice } from '../../utils/installed-programs.ts';
+import { inTemporaryFolder } from '../../utils/temporary-folder.ts';
 import { trimWithFFmpeg } from '../library/media-trim.ts';
 
 /**
@@ -19,27 +19,26 @@ const CUT_AT_SECONDS = 2.9;
  */
 export async function shortenReferenceVideo(dataUrl: string) {
   const { base64 } = parseDataUrl(dataUrl);
-  const folder = await mkdtemp(join(tmpdir(), 'morlavex-reference-'));
-  try {
-    const [whole, beginning] = [join(folder, 'whole'), join(folder, 'beginning.mp4')];
-    await writeFile(whole, base64, 'base64');
-    const { duration } = await readRecording(whole);
-    if (duration <= LONGEST_REFERENCE_CLIP) return dataUrl;
-    await trimWithFFmpeg('video', whole, beginning, 0, CUT_AT_SECONDS);
-    return `data:video/mp4;base64,${await readFile(beginning, 'base64')}`;
-  } catch (error) {
-    if (!(await isFFmpegAvailable())) {
-      if (lengthOfMp4(Buffer.from(base64, 'base64')) <= LONGEST_REFERENCE_CLIP) return dataUrl;
-      throw new Failure(
-        `Google takes reference clips of up to ${LONGEST_REFERENCE_CLIP} seconds. This one can't be cut, so nothing was ordered: FFmpeg is not installed. ${installAdvice('ffmpeg')}`,
-        { statusCode: 400 },
-      );
+  return inTemporaryFolder('reference', async (folder) => {
+    try {
+      const [whole, beginning] = [join(folder, 'whole'), join(folder, 'beginning.mp4')];
+      await writeFile(whole, base64, 'base64');
+      const { duration } = await readRecording(whole);
+      if (duration <= LONGEST_REFERENCE_CLIP) return dataUrl;
+      await trimWithFFmpeg('video', whole, beginning, 0, CUT_AT_SECONDS);
+      return `data:video/mp4;base64,${await readFile(beginning, 'base64')}`;
+    } catch (error) {
+      if (!(await isFFmpegAvailable())) {
+        if (lengthOfMp4(Buffer.from(base64, 'base64')) <= LONGEST_REFERENCE_CLIP) return dataUrl;
+        throw new Failure(
+          `Google takes reference clips of up to ${LONGEST_REFERENCE_CLIP} seconds. This one can't be cut, so nothing was ordered: FFmpeg is not installed. ${installAdvice('ffmpeg')}`,
+          { statusCode: 400 },
+        );
+      }
+      console.warn('[Gemini Omni] A reference video could not be cut:', messageOf(error));
+      return dataUrl;
     }
-    console.warn('[Gemini Omni] A reference video could not be cut:', messageOf(error));
-    return dataUrl;
-  } finally {
-    await rm(folder, { recursive: true, force: true });
-  }
+  });
 }
 
 /** The seconds that an MP4 or MOV tells in its header. Infinity if it tells none. */
