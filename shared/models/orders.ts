@@ -202,7 +202,7 @@ export function getSentSettings(order: Order): ModelSettings {
 }
 
 /** Whether the value leaves the choice to the model. */
-const isAutomatic = (value: unknown) => /^\s*(auto|adaptive)\s*$/i.test(String(value));
+export const isAutomatic = (value: unknown) => /^\s*(auto|adaptive)\s*$/i.test(String(value));
 
 /** Whether the value is accepted. "Auto" accepts every value. */
 const isSameChoice = (value: unknown, instead: unknown) =>

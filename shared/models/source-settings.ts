@@ -2,7 +2,7 @@ import { Failure } from '../failure.ts';
 import { findVideoModel, type VideoModelEntry } from '../providers.ts';
 import { findCoveringSize, snapNumberOption, snapOption } from './nearest-option.ts';
 import { feedFrom } from './node-feed.ts';
-import { getInheritedSettings } from './orders.ts';
+import { getInheritedSettings, isAutomatic } from './orders.ts';
 
 export interface ClipMeasures {
   seconds: number;
@@ -36,7 +36,7 @@ export function takeSettingsFromSource(order: ClipChange, source?: ClipMeasures)
   const kept = getInheritedSettings({ type: 'Video', modelId, feed });
   const { width, height, seconds } = source ?? {};
   const shape = source && `${width}:${height}`;
-  const choosesShape = model.aspectRatios.find((ratio) => /^(?:auto|adaptive)$/i.test(ratio));
+  const choosesShape = model.aspectRatios.find(isAutomatic);
   return {
     aspectRatio: kept.includes('aspectRatio')
       ? (choosesShape ?? (shape ? snapOption(shape, model.aspectRatios) : aspectRatio))

@@ -17,7 +17,7 @@ export function useVideoSetup(id: string) {
     const index = indexNodes(nodes);
     const node = index.get(id);
     const now = node ? getVideoSetup(node, index) : NONE;
-    const next = node && now.inputs.length > 0 ? getNodeFeed(node, index) : now;
+    const next = node && now.inputs.length > 0 ? getNodeFeed(node, index, now) : now;
     if (!isSame(last.current, next)) last.current = next;
     return last.current;
   });

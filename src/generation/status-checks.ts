@@ -69,8 +69,8 @@ export function createStatusChecks(dependencies: StatusChecksParts) {
     if (!node || canvas.getState().openings !== openings) return true;
     const isLoading = node.status === 'loading';
     if ((wasLoading && !isLoading) || awaitedJobOf(node) !== jobId) return true;
-    if (answer.status === 'none' && isOrderedElsewhere(node)) {
-      dependencies.onUnknownOrder(nodeId, node.generationJobId!);
+    if (answer.status === 'none' && jobId && isMadeElsewhere(node, jobId)) {
+      dependencies.onUnknownOrder(nodeId, jobId);
       return true;
     }
     const isOut = answer.status !== 'none' && answer.phase !== 'preparing';
@@ -86,11 +86,10 @@ export function createStatusChecks(dependencies: StatusChecksParts) {
    * Whether another window makes the node with a model of the Morlavex account. A browser keeps such orders to
    * itself.
    */
-  const isOrderedElsewhere = (node: WorkflowNode) =>
+  const isMadeElsewhere = (node: WorkflowNode, jobId: string) =>
     !isNodeAtWork(node) &&
     node.status !== 'error' &&
-    node.generationJobId !== undefined &&
-    !dependencies.wasSent(node.generationJobId) &&
+    !dependencies.wasSent(jobId) &&
     isMorlavexManagedMediaModel(getRequestedModelId(node));
 
   function takeResult(

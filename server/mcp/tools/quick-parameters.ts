@@ -1,12 +1,12 @@
 import { z } from 'zod';
 import { MAX_CONNECTED_INPUTS } from '../../../shared/catalog/common.ts';
 import { Failure } from '../../../shared/failure.ts';
-import { parseAspectRatioLabel } from '../../../shared/models/aspect-ratio.ts';
 import { feedFrom } from '../../../shared/models/node-feed.ts';
 import {
   checkOrder,
   describeRefusal,
   getOrderOptions,
+  isAutomatic,
   type Order,
 } from '../../../shared/models/orders.ts';
 import { isEndedModel } from '../../../shared/providers.ts';
@@ -112,7 +112,7 @@ export async function takeShapeOfPicture(given: QuickParameters): Promise<QuickP
   const { inferClosestAspectRatioFromImageInputs: findShape } = await import(
     '../../services/providers/aspect-ratio.ts'
   );
-  const automatic = shapes.find((shape) => parseAspectRatioLabel(shape) === undefined);
+  const automatic = shapes.find(isAutomatic);
   const aspectRatio = automatic ?? (await findShape(imageBase64, shapes, shapes[0]));
   return { ...given, settings: { ...settings, aspectRatio } };
 }

@@ -18,8 +18,11 @@ import type { NodeIndex } from '../node-index.ts';
 import { getNodeDisplayUrl, getResultAspectRatio } from '../results/shown-picture.ts';
 
 /** The inputs of a node, including those that must be generated before it. */
-export function getNodeFeed(node: WorkflowNode, nodes: NodeIndex): NodeFeed {
-  const setup = getVideoSetup(node, nodes);
+export function getNodeFeed(
+  node: WorkflowNode,
+  nodes: NodeIndex,
+  setup = getVideoSetup(node, nodes),
+): NodeFeed {
   const parents = parentsOf(node, nodes);
   const awaited = parents
     .filter((parent) => canGenerateNode(parent) && !passesMediaOn(parent, node, nodes))
