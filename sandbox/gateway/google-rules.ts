@@ -1,5 +1,5 @@
 import { type Fields, Refusal } from '../http/call.ts';
-import { type Model, readInlineInteraction } from '../providers/google-requests.ts';
+import { type Model, readInlineInteraction } from './google-requests.ts';
 
 const SIZES_OF_PICTURES: Record<string, readonly unknown[]> = {
   'morlavex/vertex/nano-banana-2': ['512', '1K', '2K', '4K'],

@@ -1,6 +1,6 @@
 import { z } from 'zod';
+import { modelNotFound } from '../gateway/google-requests.ts';
 import { Refusal } from '../http/call.ts';
-import { modelNotFound } from './google-requests.ts';
 
 const MODELS = ['gemini-3-flash-preview'];
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
+import { GOOGLE_STATES, type Part, readInteractionOrder } from '../gateway/google-requests.ts';
 import { Answer, type Call, type Fields, Refusal } from '../http/call.ts';
-import { GOOGLE_STATES, type Part, readInteractionOrder } from './google-requests.ts';
 import { answerTextQuestion } from './google-texts.ts';
 import type { ProviderStandIn } from './provider-stand-in.ts';
 import {

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
+import { GOOGLE_STATES, type Model, readInlineInteraction } from '../gateway/google-requests.ts';
 import { drawPicture } from '../gateway/pictures.ts';
 import { type Call, type Fields, Refusal } from '../http/call.ts';
-import { GOOGLE_STATES, type Model, readInlineInteraction } from './google-requests.ts';
 import type { ProviderStandIn } from './provider-stand-in.ts';
 import { isObject, isText, refuseUnknownFields } from './strict.ts';
 import { clipSize, type MediaStudio, pictureSize, type ReadOrderState } from './studio.ts';

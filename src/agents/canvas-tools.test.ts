@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { makeNode } from '../../tests/kit/make-node.ts';
-import { mendNodeAtRest } from '../document/changes/mend-nodes.ts';
+import { mendNodeAtRest } from '../document/mend-nodes.ts';
 import { openWithAgent } from './testing.ts';
 
 const position = { x: 0, y: 0 };

@@ -12,8 +12,8 @@ import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved, project } from '../workflow/index.ts';
 import { readStoredAgentModel } from './agent-models.ts';
 import { placeUsedAttachments } from './attached-cards.ts';
-import { detachFromProject } from './composer/draft.ts';
 import { getModelTags } from './model-tags.ts';
+import { detachFromProject } from './run/draft.ts';
 import type { CanvasAccess } from './run/environment.ts';
 import { createAssistant } from './run/index.ts';
 

@@ -5,9 +5,9 @@ import { EMPTY_DOCUMENT } from '../document/document.ts';
 import { canvas } from '../document/store.ts';
 import { Alerts } from '../ui/alerts.tsx';
 import { canvasActions } from './actions/index.ts';
+import { CanvasSurface } from './CanvasSurface.tsx';
 import { CanvasContextMenu } from './menus/CanvasContextMenu.tsx';
-import { CanvasSurface } from './surface/CanvasSurface.tsx';
-import { AwayNotice } from './view/AwayNotice.tsx';
+import { AwayNotice } from './notices/AwayNotice.tsx';
 
 /**
  * A page with the canvas alone, for developers, tests and benchmarks. The application doesn't use it.

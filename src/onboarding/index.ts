@@ -5,9 +5,13 @@ import { canvas, useCanvas } from '../document/store.ts';
 import { authBackendClient, getSignInIdToken } from '../session/index.ts';
 import { showAlert } from '../ui/alerts.tsx';
 import { project } from '../workflow/index.ts';
+import type {
+  TutorialEvent,
+  TutorialPlace,
+  TutorialStoreState,
+} from './progress/tutorial-store.ts';
 import { QUICKSTART_TUTORIAL } from './quickstart.ts';
 import { createTutorialGuide } from './tutorial.ts';
-import type { TutorialEvent, TutorialPlace, TutorialStoreState } from './tutorial-store.ts';
 
 const { id: tutorialId, version, steps } = QUICKSTART_TUTORIAL;
 

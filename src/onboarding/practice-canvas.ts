@@ -2,7 +2,7 @@ import type { Canvas } from '../document/store.ts';
 import type { Project } from '../workflow/project.ts';
 import type { LessonProgress } from './progress/lesson-progress.ts';
 import type { TutorialAction, TutorialState } from './progress/tutorial-state.ts';
-import { now, type TrackTutorial, type TutorialStore } from './tutorial-store.ts';
+import { now, type TrackTutorial, type TutorialStore } from './progress/tutorial-store.ts';
 
 const SAVE_FIRST = 'Save this canvas before starting the tutorial. Your work was not replaced.';
 const NOT_CREATED = 'The tutorial canvas could not be created. Your current canvas is unchanged.';

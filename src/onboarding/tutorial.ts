@@ -1,8 +1,8 @@
 import { createPracticeCanvas, type PracticeDependencies } from './practice-canvas.ts';
 import { createLessonProgress, type ProgressDependencies } from './progress/lesson-progress.ts';
 import type { TutorialRecord } from './progress/tutorial-record.ts';
+import { createTutorialStore } from './progress/tutorial-store.ts';
 import type { TutorialStepId } from './quickstart.ts';
-import { createTutorialStore } from './tutorial-store.ts';
 
 export type TutorialGuide = ReturnType<typeof createTutorialGuide>;
 

@@ -1,8 +1,8 @@
 import { type ComponentType, lazy, Suspense, useEffect } from 'react';
 import { messageOf } from '../../shared/failure.ts';
 import { titleFromPrompt } from '../../shared/node-title.ts';
-import { saveEditedImage } from '../canvas/edited-pictures.ts';
-import { continueByKeysAt } from '../canvas/keyboard/card-focus.ts';
+import { continueByKeysAt } from '../canvas/focus/card-focus.ts';
+import { saveEditedImage } from '../canvas/uploads/edited-pictures.ts';
 import type { ImageEditModalProps } from '../editor/window/ImageEditModal.tsx';
 import { showAlert } from '../ui/alerts.tsx';
 import { closeImageEditor, tellPictureEdited, useOpenView } from '../ui/open-view.ts';

@@ -1,4 +1,4 @@
-import { usePendingMedia } from '../canvas/uploads/pending-media.ts';
+import { usePendingMedia } from '../canvas/activity/pending-media.ts';
 import { useOpenView } from '../ui/open-view.ts';
 import { project } from '../workflow/index.ts';
 

@@ -1,7 +1,7 @@
 import { Failure } from '../../shared/failure.ts';
 import { ALL_MODEL_IDS } from '../../shared/providers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { mendNode } from '../../src/document/changes/mend-nodes.ts';
+import { mendNode } from '../../src/document/mend-nodes.ts';
 import type { Canvas } from '../../src/document/store.ts';
 import { createNodeChanges } from '../../src/generation/node-changes.ts';
 import { createGenerationRunner } from '../../src/generation/runner.ts';

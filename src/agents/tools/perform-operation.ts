@@ -1,7 +1,7 @@
 import { collectAppliedNodeControls } from '../../../shared/agent/applied-node-controls.ts';
 import type { CanvasCapabilities } from '../../../shared/agent/canvas-context.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
-import { leaveUnfinished } from '../../document/changes/mend-nodes.ts';
+import { leaveUnfinished } from '../../document/mend-nodes.ts';
 import { applyCanvasTransactionWithPlacement } from '../../document/transactions/placement.ts';
 import type { CanvasOperation } from '../../document/transactions/transaction-schema.ts';
 import type { AgentMemory } from './agent-memory.ts';

@@ -8,7 +8,7 @@ import { canvas } from '../../document/store.ts';
 import { getCurrentSignInUser } from '../../session/index.ts';
 import { ensureWorkflowSaved } from '../../workflow/index.ts';
 import { assistant } from '../assistant.ts';
-import { attach } from './draft.ts';
+import { attach } from '../run/draft.ts';
 import { sendFiles } from './send-files.ts';
 
 interface StoredFile {

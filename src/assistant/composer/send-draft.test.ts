@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { EMPTY_DOCUMENT } from '../../document/document.ts';
 import { canvas } from '../../document/store.ts';
-import { useDraft, writeDraft } from './draft.ts';
+import { useDraft, writeDraft } from '../run/draft.ts';
 import { sendDraft } from './send-draft.ts';
 
 const opened = Promise.withResolvers<void>();

@@ -1,8 +1,8 @@
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import { assistant } from '../assistant.ts';
+import { clearDraft, EMPTY_DRAFT, isDraft, useDraft } from '../run/draft.ts';
 import { useAttaching, whenAttached } from './attach-files.ts';
-import { clearDraft, EMPTY_DRAFT, isDraft, useDraft } from './draft.ts';
 
 /** Sends the message in the composer, together with the files that are still being attached. */
 export async function sendDraft() {

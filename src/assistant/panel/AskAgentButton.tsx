@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef } from 'react';
 import { countWithNoun } from '../../../shared/count.ts';
-import { isLedByKeys } from '../../canvas/keyboard/card-focus.ts';
+import { isLedByKeys } from '../../canvas/focus/card-focus.ts';
 import { useScene } from '../../document/store.ts';
 import { openChat, useOpenView } from '../../ui/open-view.ts';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';

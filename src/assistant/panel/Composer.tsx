@@ -11,12 +11,12 @@ import { AgentAttachmentStrip } from '../composer/AgentAttachmentStrip.tsx';
 import { AgentPromptEditor } from '../composer/AgentPromptEditor.tsx';
 import { keepDraftBack } from '../composer/attach-files.ts';
 import { type Selection, setComposerCaret } from '../composer/composer-text.ts';
-import { attach, detach, useDraft, writeDraft } from '../composer/draft.ts';
 import { removeModelTagAtCaret } from '../composer/model-tags.ts';
 import { SlashModelMenu } from '../composer/SlashModelMenu.tsx';
 import { sendDraft } from '../composer/send-draft.ts';
 import { useSlashMenu } from '../composer/use-slash-menu.ts';
 import { useModelTags } from '../model-tags.ts';
+import { attach, detach, useDraft, writeDraft } from '../run/draft.ts';
 import { ComposerFooter } from './ComposerFooter.tsx';
 import styles from './composer.module.css';
 

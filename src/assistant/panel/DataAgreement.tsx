@@ -7,7 +7,7 @@ import { Notice } from '../../ui/notice.tsx';
 import { openChat } from '../../ui/open-view.ts';
 import { useSpokenNews } from '../../ui/spoken-news.tsx';
 import { assistant } from '../assistant.ts';
-import { clearDraft, isDraft } from '../composer/draft.ts';
+import { clearDraft, isDraft } from '../run/draft.ts';
 import styles from './data-agreement.module.css';
 
 /** Asks for the agreement to how the assistant handles data, before the first message is sent. */

@@ -2,7 +2,7 @@ import type { ClipboardEvent } from 'react';
 import { isTextEntryTarget } from '../../ui/key-target.ts';
 import { openChat } from '../../ui/open-view.ts';
 import { attachFilesToComposer } from '../composer/attach-files.ts';
-import { appendToDraft } from '../composer/draft.ts';
+import { appendToDraft } from '../run/draft.ts';
 
 /** Takes a picture or a file that is pasted, and a text that is pasted beside the fields, for the next message. */
 export function takePastedContent(event: ClipboardEvent<HTMLElement>) {

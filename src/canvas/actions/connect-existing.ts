@@ -1,4 +1,4 @@
-import { connectByKeys, findConnectionTargets } from '../keyboard/connect-by-keys.ts';
+import { connectByKeys, findConnectionTargets } from '../gestures/connect-by-keys.ts';
 import type { CanvasAction } from './action.ts';
 
 /**

@@ -2,8 +2,8 @@ import { duplicateNode } from '../../document/changes/duplicate.ts';
 import { replaceLinkedIds } from '../../document/files/pasted-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
+import { putOnCanvas } from '../view/put-on-canvas.ts';
 import type { CanvasAction } from './action.ts';
-import { putOnCanvas } from './put-on-canvas.ts';
 
 function copyNodes(nodeIds: readonly string[], withResults: boolean) {
   const wanted = new Set(nodeIds);

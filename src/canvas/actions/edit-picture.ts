@@ -3,7 +3,7 @@ import { findPicture } from '../../document/results/node-media.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { openImageEditor } from '../../ui/open-view.ts';
-import { pictureToEdit } from '../edited-pictures.ts';
+import { pictureToEdit } from '../uploads/edited-pictures.ts';
 import type { CanvasAction } from './action.ts';
 import { showResult } from './show-result.ts';
 

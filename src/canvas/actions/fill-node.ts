@@ -18,7 +18,7 @@ import {
   changeProjectOfMedium,
   isMediumPending,
   removePendingMedia,
-} from '../uploads/pending-media.ts';
+} from '../activity/pending-media.ts';
 
 /**
  * The kind of file that this node can take from the computer; undefined once it has or awaits a result.

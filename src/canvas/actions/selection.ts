@@ -1,7 +1,7 @@
 import { canvas } from '../../document/store.ts';
-import { cancelPointers } from '../gestures/follow-pointer.ts';
-import { useGestures } from '../gestures/gesture-store.ts';
-import { cardIdOf, focusCard, focusedCardId } from '../keyboard/card-focus.ts';
+import { useGestures } from '../activity/gesture-store.ts';
+import { cardIdOf, focusCard, focusedCardId } from '../focus/card-focus.ts';
+import { cancelPointers } from '../surface/follow-pointer.ts';
 import type { CanvasAction } from './action.ts';
 
 export const selectAll: CanvasAction = {

@@ -2,7 +2,7 @@ import { canvas } from '../../document/store.ts';
 import { showNote } from '../../ui/alerts.tsx';
 import { hasOwnHistory, keepFieldHistories, travelInField } from '../../ui/field-history.ts';
 import { isCanvasCovered, isTextEntryTarget, ownsKeys } from '../../ui/key-target.ts';
-import { cardIdOf, hasCanvasKeys } from '../keyboard/card-focus.ts';
+import { cardIdOf, hasCanvasKeys } from '../focus/card-focus.ts';
 import type { CanvasAction } from './action.ts';
 import { canvasActions } from './index.ts';
 

@@ -7,8 +7,8 @@ import { getNodeBox } from '../../document/places/node-size.ts';
 import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
-import { connectionPath } from '../edges/edge-path.ts';
-import { continueByKeysAt, isLedByKeys } from '../keyboard/card-focus.ts';
+import { continueByKeysAt, isLedByKeys } from '../focus/card-focus.ts';
+import { connectionPath } from '../surface/edge-path.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 import styles from './blueprint-ghost.module.css';
 import {

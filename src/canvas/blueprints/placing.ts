@@ -4,8 +4,8 @@ import { type Blueprint, placeBlueprint } from '../../document/files/blueprints.
 import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { fetchBlueprintById } from '../../workflow/blueprints.ts';
-import { putOnCanvas } from '../actions/put-on-canvas.ts';
 import { middleOfView } from '../surface/surface-element.ts';
+import { putOnCanvas } from '../view/put-on-canvas.ts';
 
 /** The data type of a dragged blueprint; the data is its id. */
 export const BLUEPRINT_TYPE = 'application/x-blueprint-id';

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { useIsAtWork } from '../../document/store.ts';
+import { useShownSlot } from '../../document/use-shown-picture.ts';
 import { LoaderLight } from './LoaderLight.tsx';
-import { useShownSlot } from './shown.ts';
 
 /** How long the light takes to fade, as its styles say. */
 const FADE_MS = 300;

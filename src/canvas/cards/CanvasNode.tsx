@@ -1,7 +1,7 @@
 import { memo } from 'react';
 import { useNodeField } from '../../document/store.ts';
 import { NodeControls } from '../controls/NodeControls.tsx';
-import type { DrawnNode } from '../surface/visible-nodes.ts';
+import type { DrawnNode } from '../view/visible-nodes.ts';
 import { useCardChrome } from './card-chrome.ts';
 import { LightweightNodeCard } from './LightweightNodeCard.tsx';
 import { NodeCard } from './NodeCard.tsx';

@@ -6,7 +6,7 @@ import {
 } from '../../../shared/canvas-image-preview.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { useRestingZoom } from '../surface/resting-zoom.ts';
-import { isKept, keepPicture } from './recent-pictures.ts';
+import { isKept, keepPicture } from '../uploads/recent-pictures.ts';
 
 interface PreviewProps extends Omit<ComponentProps<'img'>, 'src' | 'onError'> {
   originalSrc: string;

@@ -3,7 +3,7 @@ import type { MediaKind } from '../../../shared/media-types.ts';
 import { showOutcome } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { fillNode } from '../actions/fill-node.ts';
-import { useUploadShare } from '../uploads/pending-media.ts';
+import { useUploadShare } from '../activity/pending-media.ts';
 
 interface ChooseFileProps {
   id: string;

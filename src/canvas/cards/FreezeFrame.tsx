@@ -5,6 +5,7 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { selectVideoFrame } from '../../document/results/video-moment.ts';
 import { canvas, useIsAtWork, useNodeField } from '../../document/store.ts';
+import { useShownPicture } from '../../document/use-shown-picture.ts';
 import { findLength, frameTime } from '../../generation/video-frames.ts';
 import { takeVideoStill } from '../../queue/index.ts';
 import { Button } from '../../ui/button.tsx';
@@ -14,7 +15,6 @@ import styles from './freeze-frame.module.css';
 import { GenerationFailure } from './GenerationFailure.tsx';
 import { NodeLoader } from './NodeLoader.tsx';
 import { NodePicture } from './NodePicture.tsx';
-import { useShownPicture } from './shown.ts';
 import { useLeaving } from './use-leaving.ts';
 
 interface FreezeFrameProps {

@@ -1,11 +1,11 @@
 import { Image } from 'lucide-react';
 import { countWithNoun } from '../../../shared/count.ts';
-import { useVideoSetup } from '../use-video-setup.ts';
+import { useShownPicture } from '../../document/use-shown-picture.ts';
+import { useVideoSetup } from '../controls/use-video-setup.ts';
 import { ChooseFile } from './ChooseFile.tsx';
 import { InputBody } from './InputBody.tsx';
 import styles from './image-inputs.module.css';
 import { useReadinessText } from './readiness.ts';
-import { useShownPicture } from './shown.ts';
 
 /** An image node without a result: the inputs that it will be made from. */
 export function ImageInputs({ id }: { id: string }) {

@@ -2,12 +2,12 @@ import { CircleX } from 'lucide-react';
 import { isUploadedMediaNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useIsAtWork, useNodes } from '../../document/store.ts';
+import { useShownSlot } from '../../document/use-shown-picture.ts';
 import { showResult } from '../actions/show-result.ts';
 import { Carousel } from './Carousel.tsx';
 import styles from './image-content.module.css';
 import { NodeLoader } from './NodeLoader.tsx';
 import { NodePicture } from './NodePicture.tsx';
-import { useShownSlot } from './shown.ts';
 
 /** The pictures of a node, one at a time, with a carousel for the others. */
 export function ImageResults({ id }: { id: string }) {

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { ShownInput } from '../../document/inputs/video-setup.ts';
 import { useIsAtWork, useNodeField } from '../../document/store.ts';
-import { useUploadShare } from '../uploads/pending-media.ts';
+import { useUploadShare } from '../activity/pending-media.ts';
 import { useCardChrome } from './card-chrome.ts';
 import { GenerationFailure } from './GenerationFailure.tsx';
 import { InputGrid } from './InputGrid.tsx';

@@ -6,16 +6,16 @@ import { inputColumns } from '../../document/inputs/connected-inputs.ts';
 import type { ShownInput } from '../../document/inputs/video-setup.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodes } from '../../document/store.ts';
+import { useShownPicture } from '../../document/use-shown-picture.ts';
 import { wantsLessMotion } from '../../ui/less-motion.ts';
 import { swapInputs } from '../actions/swap-inputs.ts';
-import { useGestures } from '../gestures/gesture-store.ts';
-import { startReordering } from '../gestures/reorder-inputs.ts';
+import { useGestures } from '../activity/gesture-store.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
 import styles from './image-inputs.module.css';
 import { useMediaSlot } from './media-slots.ts';
 import { useNodeHeight, useNodeWidth } from './node-geometry.ts';
+import { startReordering } from './reorder-inputs.ts';
 import { useIsSelected } from './selected-cards.ts';
-import { useShownPicture } from './shown.ts';
 
 interface InputGridProps {
   id: string;

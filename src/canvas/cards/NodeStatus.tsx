@@ -2,15 +2,15 @@ import { Images, Plus } from 'lucide-react';
 import { trimKindOf } from '../../document/inputs/trim-source.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodeField, useNodes } from '../../document/store.ts';
+import { useShownSlot } from '../../document/use-shown-picture.ts';
 import { useLiveStatus, useQueueWait } from '../../queue/index.ts';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
 import { describeError } from '../controls/error-report.ts';
 import { queueFrom } from '../controls/generate-from.ts';
-import { useLostInput } from '../use-lost-input.ts';
+import { useLostInput } from '../controls/use-lost-input.ts';
 import { useCardChrome } from './card-chrome.ts';
 import styles from './node-status.module.css';
 import { useRunningLabel } from './running-label.ts';
-import { useShownSlot } from './shown.ts';
 
 /** The status above a card's right corner, with the button to generate. */
 export function NodeStatus({ id }: { id: string }) {

@@ -1,15 +1,15 @@
 import { useState } from 'react';
 import { canvas, isOnlySelected, useIsAtWork, useNodeField } from '../../document/store.ts';
+import { useShownSlot } from '../../document/use-shown-picture.ts';
 import { ScrambleText } from '../../ui/scramble-text.tsx';
 import { showResult } from '../actions/show-result.ts';
-import { useGestures } from '../gestures/gesture-store.ts';
+import { useGestures } from '../activity/gesture-store.ts';
 import { beginReferenceEdit, useIsEdited } from '../references/reference-edit.ts';
 import { CardBody } from './CardBody.tsx';
 import { Carousel } from './Carousel.tsx';
 import { NodeLoader } from './NodeLoader.tsx';
 import { NodePicture } from './NodePicture.tsx';
 import styles from './reference-content.module.css';
-import { useShownSlot } from './shown.ts';
 
 /** The card of a character, place, thing or style from the library. */
 export function ReferenceContent({ id }: { id: string }) {

@@ -11,11 +11,11 @@ import type { ReactNode } from 'react';
 import type { NodeType } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { useNodeField } from '../../document/store.ts';
+import { useShownPicture } from '../../document/use-shown-picture.ts';
 import { CardBody } from './CardBody.tsx';
 import { GenerationFailure } from './GenerationFailure.tsx';
 import { NodePicture } from './NodePicture.tsx';
 import styles from './picture.module.css';
-import { useShownPicture } from './shown.ts';
 
 /** The content of node types without a component of their own: their picture and their error. */
 export function PlainContent({ id }: { id: string }) {

@@ -9,8 +9,8 @@ import { withoutFailure } from '../actions/dismiss-error.ts';
 import { textToImage } from '../actions/text-to-image.ts';
 import { textToVideo } from '../actions/text-to-video.ts';
 import { writeContent } from '../actions/write-content.ts';
+import { focusCard, isReachedByKey } from '../focus/card-focus.ts';
 import { writeOnSecondClick } from '../gestures/write-on-second-click.ts';
-import { focusCard, isReachedByKey } from '../keyboard/card-focus.ts';
 import { CardBody } from './CardBody.tsx';
 import styles from './text-content.module.css';
 

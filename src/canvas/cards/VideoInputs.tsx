@@ -3,13 +3,13 @@ import { countWithNoun } from '../../../shared/count.ts';
 import { classifyInputNodes, type ResolvedVideoMode } from '../../../shared/models/video-mode.ts';
 import { getShownInputs, getVideoSwitches } from '../../document/inputs/video-setup.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
+import { useShownPicture } from '../../document/use-shown-picture.ts';
 import { Button } from '../../ui/button.tsx';
-import { useVideoSetup } from '../use-video-setup.ts';
+import { useVideoSetup } from '../controls/use-video-setup.ts';
 import { ChooseFile } from './ChooseFile.tsx';
 import { InputBody } from './InputBody.tsx';
 import inputStyles from './image-inputs.module.css';
 import { useReadinessText } from './readiness.ts';
-import { useShownPicture } from './shown.ts';
 import styles from './video-content.module.css';
 
 const READY: Partial<Record<ResolvedVideoMode, string>> = {

@@ -1,11 +1,11 @@
 import { WandSparkles } from 'lucide-react';
 import { useIsAtWork, useNodeField } from '../../document/store.ts';
+import { useShownSlot } from '../../document/use-shown-picture.ts';
 import { showClip } from '../actions/show-clip.ts';
 import { Carousel } from './Carousel.tsx';
 import styles from './image-content.module.css';
 import { NodeClip } from './NodeClip.tsx';
 import { NodeLoader } from './NodeLoader.tsx';
-import { useShownSlot } from './shown.ts';
 
 /** The clips of a node, one at a time, with a carousel for the others. */
 export function VideoResults({ id }: { id: string }) {

@@ -7,8 +7,8 @@ import {
 import { indexNodes } from '../../document/node-index.ts';
 import { showsVideoFrame } from '../../document/results/video-moment.ts';
 import { isOnlySelected, useScene } from '../../document/store.ts';
-import { useGestures } from '../gestures/gesture-store.ts';
-import { useOpenMenu } from '../menus/menu-store.ts';
+import { useGestures } from '../activity/gesture-store.ts';
+import { useOpenMenu } from '../activity/menu-store.ts';
 import { useIsEdited } from '../references/reference-edit.ts';
 
 /** The controls around a card: the panel and the connectors, the connectors alone, or none. */

@@ -1,7 +1,7 @@
 import { parseAspectRatioLabel } from '../../../shared/models/aspect-ratio.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { canvas } from '../../document/store.ts';
-import { onFrame } from '../gestures/on-frame.ts';
+import { onFrame } from '../surface/on-frame.ts';
 
 const measured = new Map<string, CanvasChange>();
 

@@ -2,7 +2,7 @@ import { getNodeFeed } from '../../document/changes/node-feed.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodeField, useNodes } from '../../document/store.ts';
 import { hasRequiredPrompt } from '../../generation/required-prompt.ts';
-import { useLostInput } from '../use-lost-input.ts';
+import { useLostInput } from '../controls/use-lost-input.ts';
 
 /** Whether the node has a prompt to generate from, its own or a connected text. */
 export const useHasPrompt = (id: string) =>

@@ -1,6 +1,6 @@
 import { useCallback, useSyncExternalStore } from 'react';
 import { canvas } from '../../document/store.ts';
-import { onFrame } from '../gestures/on-frame.ts';
+import { onFrame } from '../surface/on-frame.ts';
 
 /**
  * How many cards change their selected look in one frame; more would delay the frame of a large

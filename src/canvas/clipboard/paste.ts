@@ -5,9 +5,9 @@ import { canvas } from '../../document/store.ts';
 import { createNodeForText } from '../../links/index.ts';
 import { showNote, showOutcome } from '../../ui/alerts.tsx';
 import { speak } from '../../ui/spoken-news.tsx';
-import { putOnCanvas } from '../actions/put-on-canvas.ts';
 import { visibleBox } from '../surface/surface-element.ts';
 import { type Arrangement, addFiles, keepClearOfOthers } from '../uploads/add-media.ts';
+import { putOnCanvas } from '../view/put-on-canvas.ts';
 import { pastePoint } from './paste-target.ts';
 import { readPasted } from './read-pasted.ts';
 

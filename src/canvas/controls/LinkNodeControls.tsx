@@ -6,7 +6,7 @@ import { canvas, useNodeField } from '../../document/store.ts';
 import { buildLinkUrlPatch, handleLinkGenerate } from '../../links/index.ts';
 import { Button } from '../../ui/button.tsx';
 import { Tooltip } from '../../ui/tooltip/Tooltip.tsx';
-import { focusCard } from '../keyboard/card-focus.ts';
+import { focusCard } from '../focus/card-focus.ts';
 import styles from './link-controls.module.css';
 
 /** The address of a link, with the button to import its media. */

@@ -2,7 +2,7 @@ import { type ComponentType, type PointerEvent, type ReactNode, useEffect, useRe
 import type { NodeType } from '../../../shared/workflow-node.ts';
 import { useNodeField } from '../../document/store.ts';
 import { useIsGenerationBlocked } from '../../queue/generation-gate.ts';
-import { focusPrompt, takePromptFocusRequest } from '../keyboard/prompt-cursor.ts';
+import { focusPrompt, takePromptFocusRequest } from '../focus/prompt-cursor.ts';
 import styles from './controls.module.css';
 import { ImageControls } from './ImageControls.tsx';
 import { LinkNodeControls } from './LinkNodeControls.tsx';

@@ -2,8 +2,8 @@ import type { ReactNode } from 'react';
 import type { MediaModel } from '../../models/model-groups.ts';
 import { useQueueWait } from '../../queue/index.ts';
 import { showResult } from '../actions/show-result.ts';
-import { useLostInput } from '../use-lost-input.ts';
 import { Hint } from './Hint.tsx';
+import { useLostInput } from './use-lost-input.ts';
 import { useModelNotice } from './use-model-notice.ts';
 
 interface NodeNoticeProps {

@@ -16,7 +16,7 @@ import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
 import { useDictation } from '../../voice/use-dictation.ts';
 import { VoiceRecorderOverlay } from '../../voice/VoiceRecorderOverlay.tsx';
 import { rememberProject } from '../../workflow/home.ts';
-import { focusCard } from '../keyboard/card-focus.ts';
+import { focusCard } from '../focus/card-focus.ts';
 import { AssetMentionMenu } from './AssetMentionMenu.tsx';
 import { useConnectedPictures } from './connected-names.ts';
 import { generateFrom } from './generate-from.ts';

@@ -1,10 +1,10 @@
 import { getStyleChoices } from '../../../shared/models/image-choices.ts';
 import { useIsAtWork } from '../../document/store.ts';
+import { useShownPicture } from '../../document/use-shown-picture.ts';
 import { showOutcome } from '../../ui/alerts.tsx';
 import { Button } from '../../ui/button.tsx';
 import { Notice } from '../../ui/notice.tsx';
 import { changeSettings } from '../actions/change-settings.ts';
-import { useShownPicture } from '../cards/shown.ts';
 import { cancelReferenceEdit, saveReferenceEdit } from '../references/finish-edit.ts';
 import { useReferenceEdit } from '../references/reference-edit.ts';
 import styles from './controls.module.css';

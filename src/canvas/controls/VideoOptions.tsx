@@ -3,11 +3,11 @@ import type { ModelSettings } from '../../../shared/generation-settings.ts';
 import type { VideoChoices } from '../../../shared/models/video-choices.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
 import { changeSettings } from '../actions/change-settings.ts';
-import { useVideoSetup } from '../use-video-setup.ts';
 import { LockedValue } from './LockedValue.tsx';
 import { OptionMenu } from './OptionMenu.tsx';
 import { RatioMenu } from './RatioMenu.tsx';
 import { Toggle } from './Toggle.tsx';
+import { useVideoSetup } from './use-video-setup.ts';
 import { WebSearchToggle } from './WebSearchToggle.tsx';
 
 interface VideoOptionsProps {

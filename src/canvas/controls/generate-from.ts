@@ -1,10 +1,10 @@
-import { mendNode } from '../../document/changes/mend-nodes.ts';
+import { mendNode } from '../../document/mend-nodes.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, isOnlySelected } from '../../document/store.ts';
 import { hasRequiredPrompt } from '../../generation/required-prompt.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { generateNode, queueNode } from '../../queue/index.ts';
-import { focusPrompt, requestPromptFocus } from '../keyboard/prompt-cursor.ts';
+import { focusPrompt, requestPromptFocus } from '../focus/prompt-cursor.ts';
 
 /**
  * Generates the node as its panel shows it. If it has no prompt, the cursor goes into the prompt field.

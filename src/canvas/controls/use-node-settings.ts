@@ -4,8 +4,8 @@ import { type ModelSettings, pickModelSettings } from '../../../shared/generatio
 import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import type { NodeFeed } from '../../../shared/models/node-feed.ts';
 import { withRepairedSettings } from '../../document/changes/find-repair.ts';
-import { mendNodeAtRest } from '../../document/changes/mend-nodes.ts';
 import { getNodeFeed } from '../../document/changes/node-feed.ts';
+import { mendNodeAtRest } from '../../document/mend-nodes.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, useNodes, useScene } from '../../document/store.ts';
 import { useActiveModelIds } from '../../models/available-models.ts';

@@ -4,8 +4,8 @@ import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox, getNodeBoxes } from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, toCanvas, toScreen } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
-import { type FloatingControl, useFloatingPlace } from '../surface/use-floating-place.ts';
 import { flightTarget } from '../view/fly-to.ts';
+import { type FloatingControl, useFloatingPlace } from '../view/use-floating-place.ts';
 import { getControlZoomScale, NAME_HEIGHT, placePanel, type Side } from './place-panel.ts';
 
 /** Below this zoom, cards are too small to be looked at. */

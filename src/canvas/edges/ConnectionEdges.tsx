@@ -15,8 +15,8 @@ import {
 import { useAppearance } from '../../ui/appearance.ts';
 import { PointerHint } from '../../ui/pointer-hint.tsx';
 import { removeConnection } from '../actions/delete-selection.ts';
-import { useGestures } from '../gestures/gesture-store.ts';
-import { buildEdgePath, connectionPath, sideMiddle } from './edge-path.ts';
+import { useGestures } from '../activity/gesture-store.ts';
+import { buildEdgePath, connectionPath, sideMiddle } from '../surface/edge-path.ts';
 import styles from './edges.module.css';
 import { useAppearing } from './use-appearing.ts';
 

@@ -10,10 +10,10 @@ import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
 import { canvas, isNodeSelected } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { showAlert, showNote } from '../../ui/alerts.tsx';
-import { closeMenu, openMenu } from '../menus/menu-store.ts';
+import { useGestures } from '../activity/gesture-store.ts';
+import { closeMenu, openMenu } from '../activity/menu-store.ts';
+import { followPointer } from '../surface/follow-pointer.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
-import { followPointer } from './follow-pointer.ts';
-import { useGestures } from './gesture-store.ts';
 
 /**
  * A connection starts when the pointer leaves the connector button. Until then the press is a click that

@@ -1,13 +1,13 @@
 import { clamp } from '../../../shared/clamp.ts';
 import type { Box, ScreenPoint } from '../../document/places/points.ts';
 import { panViewport } from '../../document/places/viewport.ts';
+import { isDragging, useGestures } from '../activity/gesture-store.ts';
+import { onFrame } from '../surface/on-frame.ts';
 import {
   screenPointOf,
   setViewportWithResistance,
   visibleArea,
 } from '../surface/surface-element.ts';
-import { isDragging, useGestures } from './gesture-store.ts';
-import { onFrame } from './on-frame.ts';
 
 /**
  * The distance from an edge, in pixels, at which the view begins to move, and its speed at the edge, in

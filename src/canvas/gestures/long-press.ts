@@ -1,4 +1,4 @@
-import { cancelPointers } from './follow-pointer.ts';
+import { cancelPointers } from '../surface/follow-pointer.ts';
 
 const LONG_MS = 500;
 /** A finger that moved no further than this, in pixels, is holding still. */

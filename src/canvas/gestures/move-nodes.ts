@@ -1,9 +1,9 @@
 import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
+import { useGestures } from '../activity/gesture-store.ts';
+import { CLICK_DISTANCE, followPointer } from '../surface/follow-pointer.ts';
+import { onFrame } from '../surface/on-frame.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
-import { CLICK_DISTANCE, followPointer } from './follow-pointer.ts';
-import { useGestures } from './gesture-store.ts';
-import { onFrame } from './on-frame.ts';
 
 /**
  * How far, in pixels, a pressed pointer has to move before its nodes do, so that an unsteady click moves

@@ -1,8 +1,8 @@
 import type { ScreenPoint } from '../../document/places/points.ts';
 import { panViewport } from '../../document/places/viewport.ts';
+import { useGestures } from '../activity/gesture-store.ts';
+import { CLICK_DISTANCE, followPointer } from '../surface/follow-pointer.ts';
 import { screenPointOf, setViewportWithResistance } from '../surface/surface-element.ts';
-import { CLICK_DISTANCE, followPointer } from './follow-pointer.ts';
-import { useGestures } from './gesture-store.ts';
 
 /** Moves the view with the pointer. A press that didn't move calls `onClick`. */
 export function startPanning(event: PointerEvent, onClick?: (point: ScreenPoint) => void) {

@@ -7,13 +7,13 @@ import {
   panViewport,
   zoomViewport,
 } from '../../document/places/viewport.ts';
+import { useTouchMode } from '../activity/touch-mode.ts';
+import { cancelPointers } from '../surface/follow-pointer.ts';
 import {
   screenPointOf,
   setViewportWithResistance,
   surfaceSize,
 } from '../surface/surface-element.ts';
-import { useTouchMode } from '../touch-mode.ts';
-import { cancelPointers } from './follow-pointer.ts';
 
 export interface Pinch {
   centre: ScreenPoint;

@@ -1,5 +1,5 @@
 import { canvas } from '../../document/store.ts';
-import { isTouchSelecting, useTouchMode } from '../touch-mode.ts';
+import { isTouchSelecting, useTouchMode } from '../activity/touch-mode.ts';
 import { startMovingNodes } from './move-nodes.ts';
 
 type Keys = Pick<PointerEvent, 'shiftKey' | 'metaKey'>;

@@ -3,8 +3,8 @@ import { getNodeWidth } from '../../document/places/node-size.ts';
 import { LEAST_WIDTH, MOST_WIDTH } from '../../document/places/resize-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
+import { followPointer } from '../surface/follow-pointer.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
-import { followPointer } from './follow-pointer.ts';
 
 export const resizedWidth = (startWidth: number, draggedBy: number, zoom: number) =>
   clamp(startWidth + draggedBy / zoom, LEAST_WIDTH, MOST_WIDTH);

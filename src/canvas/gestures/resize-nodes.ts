@@ -3,9 +3,9 @@ import { toCanvas } from '../../document/places/points.ts';
 import { resizeNodesByDrag } from '../../document/places/resize-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
+import { useGestures } from '../activity/gesture-store.ts';
+import { followPointer } from '../surface/follow-pointer.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
-import { followPointer } from './follow-pointer.ts';
-import { useGestures } from './gesture-store.ts';
 
 let resizes = 0;
 

@@ -2,9 +2,9 @@ import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox } from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
+import { useGestures } from '../activity/gesture-store.ts';
+import { followPointer } from '../surface/follow-pointer.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
-import { followPointer } from './follow-pointer.ts';
-import { useGestures } from './gesture-store.ts';
 
 /** Draws a selection box with the pointer and selects all nodes that it touches. */
 export function startSelection(event: PointerEvent) {

@@ -1,6 +1,6 @@
 import { applyWheelStep, type WheelStep } from '../../document/places/viewport.ts';
+import { onFrame } from '../surface/on-frame.ts';
 import { setViewportWithResistance } from '../surface/surface-element.ts';
-import { onFrame } from './on-frame.ts';
 
 const steps: WheelStep[] = [];
 const apply = onFrame(() => {

@@ -1,6 +1,6 @@
 import type { MouseEvent, PointerEvent } from 'react';
 import { canvas, isOnlySelected } from '../../document/store.ts';
-import { useGestures } from './gesture-store.ts';
+import { useGestures } from '../activity/gesture-store.ts';
 
 type Field = HTMLTextAreaElement;
 

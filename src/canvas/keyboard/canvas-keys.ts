@@ -11,13 +11,13 @@ import { canvas, isOnlySelected } from '../../document/store.ts';
 import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import { writeContent } from '../actions/write-content.ts';
-import { openMenu } from '../menus/menu-store.ts';
+import { openMenu } from '../activity/menu-store.ts';
+import { cardIdOf, focusCard, focusedCardId, goToNode, showFocus } from '../focus/card-focus.ts';
+import { lastCardId, nodeToReturnTo, noteTabbedOut } from '../focus/last-card.ts';
+import { type Direction, nodeTowards, readingOrder } from '../focus/reading-order.ts';
+import { tabStopsIn } from '../focus/tab-stops.ts';
 import { setViewportWithResistance, surfaceSize } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
-import { cardIdOf, focusCard, focusedCardId, goToNode, showFocus } from './card-focus.ts';
-import { lastCardId, nodeToReturnTo, noteTabbedOut } from './last-card.ts';
-import { type Direction, nodeTowards, readingOrder } from './reading-order.ts';
-import { tabStopsIn } from './tab-stops.ts';
 
 /** The arrow keys move the view by this many times the distance that they move nodes. */
 const PAN_FACTOR = 6;

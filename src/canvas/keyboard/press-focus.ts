@@ -1,6 +1,6 @@
 import { isModalOpen, isTextEntryTarget } from '../../ui/key-target.ts';
-import { hasCanvasKeys, KEY_PLACES } from './card-focus.ts';
-import { focusPrompt } from './prompt-cursor.ts';
+import { hasCanvasKeys, KEY_PLACES } from '../focus/card-focus.ts';
+import { focusPrompt } from '../focus/prompt-cursor.ts';
 
 /** The fields that store each letter at once. Others, such as names, store their text when they are left. */
 const WRITTEN = 'textarea, input[type="url"], [contenteditable="true"]';

@@ -8,6 +8,7 @@ import { isBystander } from '../../ui/key-target.ts';
 import { playClickSound, stopHoverSound, useSounds } from '../../ui/sounds/use-sounds.ts';
 import { useLingering } from '../../ui/use-lingering.ts';
 import { describeShortcut } from '../actions/shortcuts.ts';
+import { type ContextMenuState, closeMenu, useOpenMenu } from '../activity/menu-store.ts';
 import { handleWheel } from '../gestures/wheel.ts';
 import { middleOfView } from '../surface/surface-element.ts';
 import { ContextMenuItem } from './ContextMenuItem.tsx';
@@ -15,7 +16,6 @@ import { MenuPanel } from './MenuPanel.tsx';
 import styles from './menu.module.css';
 import { actionContextOf, menuContentOf } from './menu-entries.ts';
 import type { ActionEntry, Submenu } from './menu-entry.ts';
-import { type ContextMenuState, closeMenu, useOpenMenu } from './menu-store.ts';
 import { placeContextMenu, placeFlyout } from './place-menu.ts';
 import { useMenuKeys } from './use-menu-keys.ts';
 

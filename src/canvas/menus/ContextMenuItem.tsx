@@ -5,7 +5,7 @@ import type { ScrambleSpeed } from '../../ui/scramble.ts';
 import { ScrambleText } from '../../ui/scramble-text.tsx';
 import { playHoverSound } from '../../ui/sounds/use-sounds.ts';
 import type { describeShortcut } from '../actions/shortcuts.ts';
-import { isLedByKeys } from '../keyboard/card-focus.ts';
+import { isLedByKeys } from '../focus/card-focus.ts';
 import styles from './menu.module.css';
 
 interface ContextMenuItemProps {

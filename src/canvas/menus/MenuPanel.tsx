@@ -1,6 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react';
 import type { Size } from '../../document/places/viewport.ts';
-import { isLedByKeys } from '../keyboard/card-focus.ts';
+import { isLedByKeys } from '../focus/card-focus.ts';
 import styles from './menu.module.css';
 import type { Placement } from './place-menu.ts';
 import { entriesOf } from './use-menu-keys.ts';

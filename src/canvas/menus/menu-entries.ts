@@ -24,8 +24,8 @@ import { isAudioNodeType, isVideoNode, type WorkflowNode } from '../../../shared
 import { canvas } from '../../document/store.ts';
 import type { ActionContext } from '../actions/action.ts';
 import { canvasActions } from '../actions/index.ts';
+import type { ContextMenuState } from '../activity/menu-store.ts';
 import type { ActionEntry, MenuEntry } from './menu-entry.ts';
-import type { ContextMenuState } from './menu-store.ts';
 import { nodeEntries, selectionEntries } from './selection-entries.ts';
 
 interface MenuContent {

@@ -2,10 +2,10 @@ import type { MouseEvent } from 'react';
 import type { ScreenPoint } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { isTextEntryTarget } from '../../ui/key-target.ts';
+import { openMenu } from '../activity/menu-store.ts';
+import { showFocus } from '../focus/card-focus.ts';
 import { doubleClickOrigin } from '../gestures/click-origin.ts';
-import { showFocus } from '../keyboard/card-focus.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
-import { openMenu } from './menu-store.ts';
 
 /** The nodes that a right click on a node acts on: the selection, its group, or the node alone. */
 function nodesMeantBy(id: string) {

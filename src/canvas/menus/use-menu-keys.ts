@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { closeMenu, useOpenMenu } from './menu-store.ts';
+import { closeMenu, useOpenMenu } from '../activity/menu-store.ts';
 
 export const entriesOf = (menu: Element) =>
   [...menu.querySelectorAll<HTMLElement>('[role="menuitem"]')].filter(

@@ -1,7 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { canvas } from '../../document/store.ts';
-import { requestPromptFocus } from '../keyboard/prompt-cursor.ts';
+import { requestPromptFocus } from '../focus/prompt-cursor.ts';
 
 /** The reference card that is being edited: one at a time. */
 interface ReferenceEdit {

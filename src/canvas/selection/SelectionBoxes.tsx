@@ -2,7 +2,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { indexNodes } from '../../document/node-index.ts';
 import { getCommonGroup } from '../../document/places/groups.ts';
 import { isNodeSelected, type Scene, useScene } from '../../document/store.ts';
-import { useGestures } from '../gestures/gesture-store.ts';
+import { useGestures } from '../activity/gesture-store.ts';
 import { SelectionBoundingBox } from './SelectionBoundingBox.tsx';
 
 /** A frame around each group, and one around the selected nodes. */

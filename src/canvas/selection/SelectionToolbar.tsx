@@ -1,7 +1,7 @@
 import { useMemo, useRef } from 'react';
 import type { WorkflowGroup } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
-import { type FloatingControl, useFloatingPlace } from '../surface/use-floating-place.ts';
+import { type FloatingControl, useFloatingPlace } from '../view/use-floating-place.ts';
 import { AlignControls } from './AlignControls.tsx';
 import { getFramedBox } from './framed-box.ts';
 import { placeToolbar } from './place-toolbar.ts';

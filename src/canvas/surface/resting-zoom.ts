@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import type { Viewport } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
-import { onFrame } from '../gestures/on-frame.ts';
+import { onFrame } from './on-frame.ts';
 
 /** After a pause this long, zooming has ended. */
 const REST_MS = 120;

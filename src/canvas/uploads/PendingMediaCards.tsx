@@ -1,5 +1,5 @@
+import { type PendingMedium, useCanvasPendingMedia } from '../activity/pending-media.ts';
 import styles from './pending-media.module.css';
-import { type PendingMedium, useCanvasPendingMedia } from './pending-media.ts';
 
 /** A placeholder card for each file that is being uploaded, where its node will stand. */
 export const PendingMediaCards = () =>

@@ -11,14 +11,14 @@ import { moveAllClear, moveToNearestRoom } from '../../document/places/free-plac
 import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
 import { canvas } from '../../document/store.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
-import { keepInSight } from '../view/focus.ts';
-import { measureFile } from './measure-file.ts';
 import {
   addPendingMedia,
   changePendingMedium,
   changeProjectOfMedium,
   removePendingMedia,
-} from './pending-media.ts';
+} from '../activity/pending-media.ts';
+import { keepInSight } from '../view/focus.ts';
+import { measureFile } from './measure-file.ts';
 import { preparePicture } from './prepare-picture.ts';
 
 /** A medium that is being added: a file, or the picture at an address. */

@@ -11,7 +11,7 @@ import { canvas } from '../../document/store.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
 import { measureVideo } from '../../generation/video-frames.ts';
-import { continueByKeysAt } from '../keyboard/card-focus.ts';
+import { continueByKeysAt } from '../focus/card-focus.ts';
 import { surfaceSize, visibleBox } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
 

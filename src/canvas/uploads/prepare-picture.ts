@@ -7,7 +7,7 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
 import { canvas } from '../../document/store.ts';
-import { keepPicture } from '../cards/recent-pictures.ts';
+import { keepPicture } from './recent-pictures.ts';
 
 /** A card appears after this time even without its picture. */
 const PATIENCE_MS = 10_000;

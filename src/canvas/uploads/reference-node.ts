@@ -4,7 +4,7 @@ import { describeReference, referenceNode } from '../../document/files/reference
 import { moveClear } from '../../document/places/free-place.ts';
 import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
-import { continueByKeysAt } from '../keyboard/card-focus.ts';
+import { continueByKeysAt } from '../focus/card-focus.ts';
 import { middleOfView } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
 

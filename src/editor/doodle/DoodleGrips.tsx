@@ -1,6 +1,6 @@
 import { useShallow } from 'zustand/react/shallow';
 import { useEdit, useEditor, useView } from '../editor-context.tsx';
-import { PictureSpace } from '../window/PictureSpace.tsx';
+import { PictureSpace } from '../PictureSpace.tsx';
 import { DoodleSelectionBox } from './DoodleSelectionBox.tsx';
 import { DoodleTextField } from './DoodleTextField.tsx';
 import { DoodleTextTabStop } from './DoodleTextTabStop.tsx';

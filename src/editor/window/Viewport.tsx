@@ -3,7 +3,7 @@ import { useShallow } from 'zustand/react/shallow';
 import { clamp } from '../../../shared/clamp.ts';
 import { isDarkPicture, LIGHT_GROUND } from '../../ui/light-ground.ts';
 import { useEdit, useView } from '../editor-context.tsx';
-import { PictureSpace } from './PictureSpace.tsx';
+import { PictureSpace } from '../PictureSpace.tsx';
 import { SourceImage } from './SourceImage.tsx';
 import styles from './stage.module.css';
 import { EDITOR_TOOLS, PICTURE_LAYERS } from './tools.tsx';

@@ -1,7 +1,7 @@
 import { ArrowLeft, ArrowRight, Check, X } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { isTabStop, tabStopsIn } from '../../canvas/keyboard/tab-stops.ts';
+import { isTabStop, tabStopsIn } from '../../canvas/focus/tab-stops.ts';
 import { Button } from '../../ui/button.tsx';
 import { holdKeys } from '../../ui/hold-keys.ts';
 import { IconButton } from '../../ui/icon-button.tsx';

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react';
-import { isDragging, useGestures } from '../../canvas/gestures/gesture-store.ts';
+import { isDragging, useGestures } from '../../canvas/activity/gesture-store.ts';
 import { isBystander, ownsKeys } from '../../ui/key-target.ts';
 
 /** Escape ends the lesson, wherever the focus is, unless something else uses the key. */

@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { closeMenu } from '../../canvas/menus/menu-store.ts';
+import { closeMenu } from '../../canvas/activity/menu-store.ts';
 import { useNodes } from '../../document/store.ts';
 import { closeApiProviders } from '../../providers/open-api-providers.ts';
 import { useSettingsTab } from '../../screens/settings/open-state.ts';

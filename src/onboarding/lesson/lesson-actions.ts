@@ -1,5 +1,5 @@
 import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
-import { appendToDraft } from '../../assistant/composer/draft.ts';
+import { appendToDraft } from '../../assistant/run/draft.ts';
 import { canvas } from '../../document/store.ts';
 import { closeApiProviders } from '../../providers/open-api-providers.ts';
 import { session } from '../../session/index.ts';

@@ -7,7 +7,7 @@ import {
 } from '../../../shared/morlavex-managed-models.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { assistant } from '../../assistant/assistant.ts';
-import { useOpenMenu } from '../../canvas/menus/menu-store.ts';
+import { useOpenMenu } from '../../canvas/activity/menu-store.ts';
 import { pointOutConnection } from '../../canvas/view/focus.ts';
 import { canvas } from '../../document/store.ts';
 import { blockGeneration } from '../../queue/generation-gate.ts';

@@ -1,8 +1,8 @@
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import { assistant } from '../../assistant/assistant.ts';
-import { useDraft } from '../../assistant/composer/draft.ts';
-import { useOpenMenu } from '../../canvas/menus/menu-store.ts';
+import { useDraft } from '../../assistant/run/draft.ts';
+import { useOpenMenu } from '../../canvas/activity/menu-store.ts';
 import { useNodes, useScene } from '../../document/store.ts';
 import { useApiProvidersOpen } from '../../providers/open-api-providers.ts';
 import { generationQueue } from '../../queue/index.ts';

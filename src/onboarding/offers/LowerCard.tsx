@@ -1,5 +1,5 @@
 import { type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react';
-import { useIsCanvasAtRest } from '../../canvas/view/at-rest.ts';
+import { useIsCanvasAtRest } from '../../canvas/notices/at-rest.ts';
 import { FloatingNotice } from '../../ui/floating-notice.tsx';
 import { useOpenPanel } from '../../workspace/side-panels/open-panel.ts';
 import styles from './lower-card.module.css';

@@ -1,5 +1,4 @@
 import { MORLY_STEPS, type TutorialStepId } from '../quickstart.ts';
-import { now, type TrackTutorial, type TutorialStore } from '../tutorial-store.ts';
 import { findReward, mergeServerTutorialRecord } from './merge-progress.ts';
 import { createProgressSync } from './progress-sync.ts';
 import {
@@ -17,6 +16,7 @@ import {
   reduceTutorialState,
   type TutorialAction,
 } from './tutorial-state.ts';
+import { now, type TrackTutorial, type TutorialStore } from './tutorial-store.ts';
 
 export interface ProgressDependencies {
   storage: RecordStorage;

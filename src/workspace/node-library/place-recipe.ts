@@ -2,7 +2,7 @@ import { isMotionControlModel } from '../../../shared/models/video-mode.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { report } from '../../analytics/report.ts';
 import { findMotionControlModel } from '../../canvas/actions/motion-control.ts';
-import { requestPromptFocus } from '../../canvas/keyboard/prompt-cursor.ts';
+import { requestPromptFocus } from '../../canvas/focus/prompt-cursor.ts';
 import { surfaceSize } from '../../canvas/surface/surface-element.ts';
 import { revealNodes } from '../../canvas/view/focus.ts';
 import { withRepairedSettings } from '../../document/changes/find-repair.ts';

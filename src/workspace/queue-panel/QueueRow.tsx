@@ -3,7 +3,7 @@ import { memo, useState } from 'react';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
-import { continueByKeysAt, isLedByKeys } from '../../canvas/keyboard/card-focus.ts';
+import { continueByKeysAt, isLedByKeys } from '../../canvas/focus/card-focus.ts';
 import { pointOutNode } from '../../canvas/view/focus.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';

@@ -1,5 +1,5 @@
 import { Pointer, SquareDashedMousePointer } from 'lucide-react';
-import { setTouchMode, setTouchSelecting, useTouchMode } from '../../canvas/touch-mode.ts';
+import { setTouchMode, setTouchSelecting, useTouchMode } from '../../canvas/activity/touch-mode.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { MenuItem } from '../../ui/menu-button.tsx';
 import styles from './top-bar.module.css';

@@ -8,7 +8,7 @@ import {
   useState,
 } from 'react';
 import { clamp } from '../../../../shared/clamp.ts';
-import { followPointer } from '../../gestures/follow-pointer.ts';
+import { followPointer } from '../../surface/follow-pointer.ts';
 import { screenPointOf } from '../../surface/surface-element.ts';
 import styles from './trim.module.css';
 import {

@@ -6,7 +6,7 @@ import { canvas, useNodeField, useNodes } from '../../../document/store.ts';
 import { measureLength } from '../../../generation/video-frames.ts';
 import { trimNow } from '../../../queue/index.ts';
 import { speak } from '../../../ui/spoken-news.tsx';
-import { focusCard } from '../../keyboard/card-focus.ts';
+import { focusCard } from '../../focus/card-focus.ts';
 import { useLeaving } from '../use-leaving.ts';
 import { fitRange, type TrimRange } from './trim-range.ts';
 

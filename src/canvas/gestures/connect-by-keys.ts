@@ -5,12 +5,12 @@ import { toScreen } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { ARROWS } from '../../ui/arrow-keys.ts';
 import { speak } from '../../ui/spoken-news.tsx';
-import { sideMiddle } from '../edges/edge-path.ts';
-import { connectionChanges, connectionPairs, drawConnection } from '../gestures/connect-nodes.ts';
-import { useGestures } from '../gestures/gesture-store.ts';
+import { useGestures } from '../activity/gesture-store.ts';
+import { focusCard } from '../focus/card-focus.ts';
+import { nodeTowards, readingOrder } from '../focus/reading-order.ts';
+import { sideMiddle } from '../surface/edge-path.ts';
 import { revealNodes } from '../view/focus.ts';
-import { focusCard } from './card-focus.ts';
-import { nodeTowards, readingOrder } from './reading-order.ts';
+import { connectionChanges, connectionPairs, drawConnection } from './connect-nodes.ts';
 
 type Side = 'left' | 'right';
 

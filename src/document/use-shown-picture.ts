@@ -1,5 +1,5 @@
-import { getShownSlot, shownPicture } from '../../document/results/shown-picture.ts';
-import { useNodeValues } from '../../document/use-scene-values.ts';
+import { getShownSlot, shownPicture } from './results/shown-picture.ts';
+import { useNodeValues } from './use-scene-values.ts';
 
 /**
  * The carousel place that the card shows. It may have failed or be empty, unlike the picture that other

@@ -1,6 +1,6 @@
 import { createStore } from 'zustand/vanilla';
-import { createTutorialRecord, type TutorialRecord } from './progress/tutorial-record.ts';
-import type { TutorialStepId } from './quickstart.ts';
+import type { TutorialStepId } from '../quickstart.ts';
+import { createTutorialRecord, type TutorialRecord } from './tutorial-record.ts';
 
 export type TutorialEvent =
   | 'started'

@@ -1,10 +1,10 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
-import type { Viewport } from '../../../shared/workflow-node.ts';
-import { canvas } from '../../document/store.ts';
+import type { Viewport } from '../../shared/workflow-node.ts';
+import { canvas } from '../document/store.ts';
 import { NodeLayer } from './NodeLayer.tsx';
-import { whenZoomRests, whileZooming } from './resting-zoom.ts';
+import { whenZoomRests, whileZooming } from './surface/resting-zoom.ts';
 import styles from './surface.module.css';
-import { useDrawnNodes } from './visible-nodes.ts';
+import { useDrawnNodes } from './view/visible-nodes.ts';
 
 const MANY = 40;
 /** While zooming, the size of controls on cards is corrected only when it is off by this share. */

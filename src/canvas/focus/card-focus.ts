@@ -4,7 +4,7 @@ import { getCommonGroup } from '../../document/places/groups.ts';
 import { canvas, isNodeSelected } from '../../document/store.ts';
 import { isBystander, isCanvasCovered, isTextEntryTarget } from '../../ui/key-target.ts';
 import { speak } from '../../ui/spoken-news.tsx';
-import { useGestures } from '../gestures/gesture-store.ts';
+import { useGestures } from '../activity/gesture-store.ts';
 import { revealControl, revealNodes } from '../view/focus.ts';
 import { lastCardId, nodeToReturnTo, rememberCard, restartTabOrderAt } from './last-card.ts';
 import { focusPrompt } from './prompt-cursor.ts';

@@ -2,10 +2,10 @@ import {
   isNodeAtWork,
   isUploadedMediaNode,
   type WorkflowNode,
-} from '../../../shared/workflow-node.ts';
-import { indexNodes } from '../node-index.ts';
-import type { Canvas } from '../store.ts';
-import { findRepair } from './find-repair.ts';
+} from '../../shared/workflow-node.ts';
+import { findRepair } from './changes/find-repair.ts';
+import { indexNodes } from './node-index.ts';
+import type { Canvas } from './store.ts';
 
 /** Makes the node what its panel shows. Only for a node whose panel is open: nobody else is told. */
 export function mendNode(canvas: Canvas, id: string, activeModelIds: ReadonlySet<string>) {

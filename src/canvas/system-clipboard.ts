@@ -1,9 +1,9 @@
-import { canvas } from '../../document/store.ts';
-import { isModalOpen, isTextEntryTarget } from '../../ui/key-target.ts';
-import { canvasActions } from '../actions/index.ts';
-import { hasCanvasKeys } from '../keyboard/card-focus.ts';
-import { handleCanvasPaste } from './paste.ts';
-import { followPasteTarget } from './paste-target.ts';
+import { canvas } from '../document/store.ts';
+import { isModalOpen, isTextEntryTarget } from '../ui/key-target.ts';
+import { canvasActions } from './actions/index.ts';
+import { handleCanvasPaste } from './clipboard/paste.ts';
+import { followPasteTarget } from './clipboard/paste-target.ts';
+import { hasCanvasKeys } from './focus/card-focus.ts';
 
 /**
  * Whether copy and paste are for a text: one that is being written, or one that is marked on the page.

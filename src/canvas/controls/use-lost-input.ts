@@ -1,6 +1,6 @@
-import { findLostInputs } from '../document/inputs/lost-inputs.ts';
-import { useNode, useNodes } from '../document/store.ts';
-import { quoteTitle } from '../queue/queue-waits.ts';
+import { findLostInputs } from '../../document/inputs/lost-inputs.ts';
+import { useNode, useNodes } from '../../document/store.ts';
+import { quoteTitle } from '../../queue/queue-waits.ts';
 
 /** The picture that the node is connected to but that its stack doesn't show now, with the reason. */
 export function useLostInput(id: string) {

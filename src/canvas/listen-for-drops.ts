@@ -1,28 +1,25 @@
-import { countWithNoun } from '../../../shared/count.ts';
-import { messageOf } from '../../../shared/failure.ts';
-import { kindOfFile } from '../../../shared/media-types.ts';
-import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
-import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { callShell } from '../../backend/shell.ts';
-import { placeInRows } from '../../document/places/place-in-rows.ts';
-import { toCanvas } from '../../document/places/points.ts';
-import { canvas } from '../../document/store.ts';
-import {
-  createUploadedImageNode,
-  saveImageDataUrlAsNode,
-} from '../../generation/uploaded-nodes.ts';
-import { createNodeForText } from '../../links/index.ts';
-import { showOutcome } from '../../ui/alerts.tsx';
-import { promiseDrop } from '../../ui/drop-place.ts';
-import { isTextEntryTarget } from '../../ui/key-target.ts';
-import { acceptedFileKind, fillNode } from '../actions/fill-node.ts';
-import { BLUEPRINT_TYPE, moveBlueprint, placeDraggedBlueprint } from '../blueprints/placing.ts';
-import { screenPointOf, visibleBox } from '../surface/surface-element.ts';
-import { type Arrangement, addFiles, addMedia, keepClearOfOthers } from './add-media.ts';
-import { nameOfAddress, readDropped } from './dropped-content.ts';
-import { listFolderMedia } from './folder-files.ts';
-import { dropFromHistory, HISTORY_TYPE } from './place-from-history.ts';
-import { dropReference, REFERENCE_TYPE } from './reference-node.ts';
+import { countWithNoun } from '../../shared/count.ts';
+import { messageOf } from '../../shared/failure.ts';
+import { kindOfFile } from '../../shared/media-types.ts';
+import { getUploadedAssetDisplayName } from '../../shared/uploaded-asset-name.ts';
+import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import { callShell } from '../backend/shell.ts';
+import { placeInRows } from '../document/places/place-in-rows.ts';
+import { toCanvas } from '../document/places/points.ts';
+import { canvas } from '../document/store.ts';
+import { createUploadedImageNode, saveImageDataUrlAsNode } from '../generation/uploaded-nodes.ts';
+import { createNodeForText } from '../links/index.ts';
+import { showOutcome } from '../ui/alerts.tsx';
+import { promiseDrop } from '../ui/drop-place.ts';
+import { isTextEntryTarget } from '../ui/key-target.ts';
+import { acceptedFileKind, fillNode } from './actions/fill-node.ts';
+import { BLUEPRINT_TYPE, moveBlueprint, placeDraggedBlueprint } from './blueprints/placing.ts';
+import { screenPointOf, visibleBox } from './surface/surface-element.ts';
+import { type Arrangement, addFiles, addMedia, keepClearOfOthers } from './uploads/add-media.ts';
+import { nameOfAddress, readDropped } from './uploads/dropped-content.ts';
+import { listFolderMedia } from './uploads/folder-files.ts';
+import { dropFromHistory, HISTORY_TYPE } from './uploads/place-from-history.ts';
+import { dropReference, REFERENCE_TYPE } from './uploads/reference-node.ts';
 
 /** Adds dropped files, pictures, links and texts to the canvas, at the pointer. */
 export function listenForDrops(surface: HTMLElement) {

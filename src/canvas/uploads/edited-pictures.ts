@@ -1,16 +1,16 @@
-import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
-import { watchAccount } from '../backend/kept-for-account.ts';
-import { overwritePicture } from '../document/changes/overwrite-picture.ts';
-import { indexNodes } from '../document/node-index.ts';
-import { moveAllClear } from '../document/places/free-place.ts';
-import { getNodeBox, getNodeWidth } from '../document/places/node-size.ts';
-import { findPicture } from '../document/results/node-media.ts';
-import { shownPicture } from '../document/results/shown-picture.ts';
-import { canvas } from '../document/store.ts';
-import { saveImageDataUrlAsNode } from '../generation/uploaded-nodes.ts';
-import { showNote } from '../ui/alerts.tsx';
-import type { EditedPicture } from '../ui/open-view.ts';
-import { revealNodes } from './view/focus.ts';
+import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { watchAccount } from '../../backend/kept-for-account.ts';
+import { overwritePicture } from '../../document/changes/overwrite-picture.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { moveAllClear } from '../../document/places/free-place.ts';
+import { getNodeBox, getNodeWidth } from '../../document/places/node-size.ts';
+import { findPicture } from '../../document/results/node-media.ts';
+import { shownPicture } from '../../document/results/shown-picture.ts';
+import { canvas } from '../../document/store.ts';
+import { saveImageDataUrlAsNode } from '../../generation/uploaded-nodes.ts';
+import { showNote } from '../../ui/alerts.tsx';
+import type { EditedPicture } from '../../ui/open-view.ts';
+import { revealNodes } from '../view/focus.ts';
 
 export function pictureToEdit(nodeId: string): EditedPicture | undefined {
   const node = canvas.getNode(nodeId);

@@ -1,6 +1,6 @@
 import type { ScreenPoint } from '../../document/places/points.ts';
-import { screenPointOf } from '../surface/surface-element.ts';
 import { onFrame } from './on-frame.ts';
+import { screenPointOf } from './surface-element.ts';
 
 /** A pointer that moved no further than this, in pixels, has clicked and not dragged. */
 export const CLICK_DISTANCE = 4;

@@ -1,4 +1,4 @@
-import { viewMedia } from '../actions/view-media.ts';
+import { viewMedia } from './actions/view-media.ts';
 
 const LONGEST_PAUSE_MS = 320;
 const LONGEST_WAY = 24;

@@ -2,8 +2,8 @@ import { type RefObject, useLayoutEffect } from 'react';
 import { type Box, type ScreenPoint, toScreen } from '../../document/places/points.ts';
 import type { Size } from '../../document/places/viewport.ts';
 import { canvas } from '../../document/store.ts';
-import { flightTarget } from '../view/fly-to.ts';
-import { measureRoom, type Room, watchVisibleArea } from './surface-element.ts';
+import { measureRoom, type Room, watchVisibleArea } from '../surface/surface-element.ts';
+import { flightTarget } from './fly-to.ts';
 
 /**
  * A control that belongs to something on the canvas, but keeps its size on the screen and stays in view.

@@ -1,7 +1,7 @@
 import type { CanvasChange } from '../../document/document.ts';
 import { moveToNearestRoom } from '../../document/places/free-place.ts';
 import { canvas } from '../../document/store.ts';
-import { revealNodes } from '../view/focus.ts';
+import { revealNodes } from './focus.ts';
 
 /**
  * Adds nodes as near to their places as they can be without covering others, selects them, and brings them

@@ -3,9 +3,9 @@ import { useCanvas } from '../../document/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { FloatingNotice } from '../../ui/floating-notice.tsx';
 import { watchVisibleArea } from '../surface/surface-element.ts';
-import { isOutOfSight } from '../surface/visible-nodes.ts';
+import { fitWorkflow } from '../view/focus.ts';
+import { isOutOfSight } from '../view/visible-nodes.ts';
 import styles from './away-notice.module.css';
-import { fitWorkflow } from './focus.ts';
 
 /** A notice with a button back to the nodes, when none of them is in view. */
 export function AwayNotice() {

@@ -1,4 +1,4 @@
-import { createWindowStore } from '../backend/kept-for-account.ts';
+import { createWindowStore } from '../../backend/kept-for-account.ts';
 
 const STORAGE_KEY = 'morlavex-touch-mode.v1';
 

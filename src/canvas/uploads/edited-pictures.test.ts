@@ -1,17 +1,17 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { NodePatch } from '../../shared/workflow-node.ts';
-import { EMPTY_DOCUMENT } from '../document/document.ts';
-import { createBlankNode } from '../document/node-factory.ts';
-import { getNodeWidth } from '../document/places/node-size.ts';
-import { canvas } from '../document/store.ts';
-import { saveImageDataUrlAsNode } from '../generation/uploaded-nodes.ts';
-import { showNote } from '../ui/alerts.tsx';
-import type { EditedPicture } from '../ui/open-view.ts';
+import type { NodePatch } from '../../../shared/workflow-node.ts';
+import { EMPTY_DOCUMENT } from '../../document/document.ts';
+import { createBlankNode } from '../../document/node-factory.ts';
+import { getNodeWidth } from '../../document/places/node-size.ts';
+import { canvas } from '../../document/store.ts';
+import { saveImageDataUrlAsNode } from '../../generation/uploaded-nodes.ts';
+import { showNote } from '../../ui/alerts.tsx';
+import type { EditedPicture } from '../../ui/open-view.ts';
 import { pictureToEdit, saveEditedImage } from './edited-pictures.ts';
 
-vi.mock('../ui/alerts.tsx', () => ({ showNote: vi.fn() }));
-vi.mock('./view/focus.ts', () => ({ revealNodes() {} }));
-vi.mock('../generation/uploaded-nodes.ts', () => ({
+vi.mock('../../ui/alerts.tsx', () => ({ showNote: vi.fn() }));
+vi.mock('../view/focus.ts', () => ({ revealNodes() {} }));
+vi.mock('../../generation/uploaded-nodes.ts', () => ({
   saveImageDataUrlAsNode: vi.fn(async ({ dataUrl, prompt }) => ({
     ...createBlankNode('Image', 0, 0),
     id: dataUrl,

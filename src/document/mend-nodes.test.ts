@@ -1,15 +1,15 @@
 import { expect, test } from 'vitest';
-import { getVideoOptions } from '../../../shared/models/video-choices.ts';
-import type { NodePatch } from '../../../shared/workflow-node.ts';
-import { makeNode } from '../../../tests/kit/make-node.ts';
-import { describeReplacements } from '../../models/describe-replacements.ts';
-import { EMPTY_DOCUMENT } from '../document.ts';
-import { indexNodes } from '../node-index.ts';
-import { createCanvas } from '../store.ts';
-import { withRepairedSettings } from './find-repair.ts';
+import { getVideoOptions } from '../../shared/models/video-choices.ts';
+import type { NodePatch } from '../../shared/workflow-node.ts';
+import { makeNode } from '../../tests/kit/make-node.ts';
+import { describeReplacements } from '../models/describe-replacements.ts';
+import { withRepairedSettings } from './changes/find-repair.ts';
+import { getNodeFeed } from './changes/node-feed.ts';
+import { getNodeOrder } from './changes/node-order.ts';
+import { EMPTY_DOCUMENT } from './document.ts';
 import { mendNodeAtRest } from './mend-nodes.ts';
-import { getNodeFeed } from './node-feed.ts';
-import { getNodeOrder } from './node-order.ts';
+import { indexNodes } from './node-index.ts';
+import { createCanvas } from './store.ts';
 
 const LITE = 'morlavex-nano-banana-2-lite';
 const active = new Set([LITE]);

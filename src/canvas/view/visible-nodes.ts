@@ -5,10 +5,10 @@ import { getNodeBoxes } from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, toCanvas } from '../../document/places/points.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { type CanvasState, canvas, isOnlySelected } from '../../document/store.ts';
-import { isDragging, useGestures } from '../gestures/gesture-store.ts';
-import { onFrame } from '../gestures/on-frame.ts';
-import { whenZoomRests } from './resting-zoom.ts';
-import { surfaceSize } from './surface-element.ts';
+import { isDragging, useGestures } from '../activity/gesture-store.ts';
+import { onFrame } from '../surface/on-frame.ts';
+import { whenZoomRests } from '../surface/resting-zoom.ts';
+import { surfaceSize } from '../surface/surface-element.ts';
 
 export interface DrawnNode {
   id: string;

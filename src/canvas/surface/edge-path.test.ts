@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { makeNode } from '../../../tests/kit/make-node.ts';
-import { visibleConnections } from './ConnectionEdges.tsx';
+import { visibleConnections } from '../edges/ConnectionEdges.tsx';
 import { buildEdgePath } from './edge-path.ts';
 
 test('edges show for the selected nodes, or for all', () => {

@@ -1,9 +1,9 @@
 import { useRef } from 'react';
-import type { VideoSetup } from '../../shared/models/video-mode.ts';
-import { getNodeFeed } from '../document/changes/node-feed.ts';
-import { getVideoSetup } from '../document/inputs/video-setup.ts';
-import { indexNodes } from '../document/node-index.ts';
-import { useNodes } from '../document/store.ts';
+import type { VideoSetup } from '../../../shared/models/video-mode.ts';
+import { getNodeFeed } from '../../document/changes/node-feed.ts';
+import { getVideoSetup } from '../../document/inputs/video-setup.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { useNodes } from '../../document/store.ts';
 
 const NONE: VideoSetup = { mode: 'text-to-video', inputs: [] };
 

@@ -1,6 +1,6 @@
+import { useOpenMenu } from '../activity/menu-store.ts';
+import { useCanvasPendingMedia } from '../activity/pending-media.ts';
 import { useBlueprintPlacing } from '../blueprints/placing.ts';
-import { useOpenMenu } from '../menus/menu-store.ts';
-import { useCanvasPendingMedia } from '../uploads/pending-media.ts';
 
 /**
  * Whether no upload, no blueprint that is being placed and no open menu waits for something on the

@@ -8,7 +8,7 @@ import type { CanvasPoint } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showNote } from '../../ui/alerts.tsx';
 import { project } from '../../workflow/index.ts';
-import { addMedia } from './add-media.ts';
+import { addMedia } from '../uploads/add-media.ts';
 import {
   addPendingMedia,
   changeProjectOfMedium,

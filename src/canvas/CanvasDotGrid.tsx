@@ -1,11 +1,11 @@
 import { useEffect, useRef } from 'react';
-import { clamp } from '../../../shared/clamp.ts';
-import type { Viewport } from '../../../shared/workflow-node.ts';
-import { canvas } from '../../document/store.ts';
-import { useAppearance } from '../../ui/appearance.ts';
-import { whenViewRests } from './resting-zoom.ts';
+import { clamp } from '../../shared/clamp.ts';
+import type { Viewport } from '../../shared/workflow-node.ts';
+import { canvas } from '../document/store.ts';
+import { useAppearance } from '../ui/appearance.ts';
+import { whenViewRests } from './surface/resting-zoom.ts';
+import { surfaceSize } from './surface/surface-element.ts';
 import styles from './surface.module.css';
-import { surfaceSize } from './surface-element.ts';
 
 /** The grids by zoom: when zooming out, coarser ones replace finer ones. */
 const LEVELS = [

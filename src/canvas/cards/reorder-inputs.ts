@@ -1,8 +1,8 @@
 import type { ScreenPoint } from '../../document/places/points.ts';
 import { swapInputs } from '../actions/swap-inputs.ts';
+import { useGestures } from '../activity/gesture-store.ts';
+import { followPointer } from '../surface/follow-pointer.ts';
 import { elementAt } from '../surface/surface-element.ts';
-import { followPointer } from './follow-pointer.ts';
-import { useGestures } from './gesture-store.ts';
 
 /** Drags an input of a node onto another one; the two exchange their places. */
 export function startReordering(

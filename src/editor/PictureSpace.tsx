@@ -1,7 +1,7 @@
 import { type ReactNode, useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { useView } from '../editor-context.tsx';
-import styles from './stage.module.css';
+import { useView } from './editor-context.tsx';
+import styles from './window/stage.module.css';
 
 interface PictureSpaceProps {
   /** The test ids of the frame and of the turned content in it. */

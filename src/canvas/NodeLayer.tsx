@@ -1,7 +1,7 @@
-import { CanvasNode } from '../cards/CanvasNode.tsx';
-import { SelectionBoxes } from '../selection/SelectionBoxes.tsx';
+import { CanvasNode } from './cards/CanvasNode.tsx';
+import { SelectionBoxes } from './selection/SelectionBoxes.tsx';
 import styles from './surface.module.css';
-import type { DrawnNode } from './visible-nodes.ts';
+import type { DrawnNode } from './view/visible-nodes.ts';
 
 export function NodeLayer({ nodes }: { nodes: readonly DrawnNode[] }) {
   return (

@@ -1,4 +1,4 @@
-import { useGestures } from '../gestures/gesture-store.ts';
+import { useGestures } from './activity/gesture-store.ts';
 import styles from './surface.module.css';
 
 export function SelectionRectangle() {
