@@ -59,7 +59,12 @@ test('no file is named into another folder', () => {
 test('the files of several nodes sort as one reads the canvas', () => {
   const shot = (id: string, x: number, y: number) =>
     makeNode(id, 'Image', { x, y, prompt: 'Fox', resultUrl: '/a.png' });
-  const nodes = [shot('c', 0, 500), shot('b', 400, 3), makeNode('empty', 'Image'), shot('a', 0, 0)];
+  const nodes = [
+    shot('c', 0, 500),
+    shot('b', 400, 0),
+    makeNode('empty', 'Image'),
+    shot('a', 0, 30),
+  ];
   const nameOf = ({ filename }: { filename: string }) => filename;
   expect(getDownloadItems(nodes, false).map(nameOf)).toEqual([
     '03 Fox_c.png',

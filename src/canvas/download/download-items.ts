@@ -11,7 +11,7 @@ import {
   isVideoNode,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
-import { inReadingOrder } from '../../document/places/groups.ts';
+import { inReadingOrder } from '../../document/places/reading-order.ts';
 import { getNodeOutputs } from '../../document/results/node-media.ts';
 
 export interface DownloadItem {

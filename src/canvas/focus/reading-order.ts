@@ -2,32 +2,12 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
 import { getNodeBox, getNodesBounds } from '../../document/places/node-size.ts';
 import type { Box } from '../../document/places/points.ts';
-
-interface Placed<Thing> {
-  thing: Thing;
-  box: Box;
-}
+import { sortInRows } from '../../document/places/reading-order.ts';
 
 const middleOf = (box: Box) => ({
   x: (box.left + box.right) / 2,
   y: (box.top + box.bottom) / 2,
 });
-
-/**
- * Sorts things into rows, and each row from left to right. A thing belongs to a row when it begins above
- * the middle of the row's first thing.
- */
-function inRows<Thing>(placed: readonly Placed<Thing>[]): Thing[] {
-  const rows: Placed<Thing>[][] = [];
-  for (const next of placed.toSorted((a, b) => a.box.top - b.box.top)) {
-    const row = rows.at(-1);
-    if (row?.[0] && next.box.top < middleOf(row[0].box).y) row.push(next);
-    else rows.push([next]);
-  }
-  return rows.flatMap((row) =>
-    row.sort((a, b) => a.box.left - b.box.left).map(({ thing }) => thing),
-  );
-}
 
 const orders = new WeakMap<readonly WorkflowNode[], readonly string[]>();
 
@@ -41,8 +21,8 @@ export function readingOrder(nodes: readonly WorkflowNode[]) {
       thing,
       box: getNodesBounds(thing, index),
     }));
-    order = inRows(placed).flatMap((unit) =>
-      inRows(unit.map(({ id }, i) => ({ thing: id, box: getNodeBox(unit[i]!, index) }))),
+    order = sortInRows(placed).flatMap((unit) =>
+      sortInRows(unit.map(({ id }, i) => ({ thing: id, box: getNodeBox(unit[i]!, index) }))),
     );
     orders.set(nodes, order);
   }

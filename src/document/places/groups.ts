@@ -1,15 +1,10 @@
 import type { GroupAlignment, WorkflowGroup, WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { getNodeBox, getRoomBelow } from './node-size.ts';
+import { inReadingOrder } from './reading-order.ts';
 
 export const NEW_GROUP_LABEL = 'New Group';
 const GAP = 48;
-/** Nodes are in one row when their upper edges differ by no more than this. */
-const ROW_TOLERANCE = 8;
-
-/** The nodes row by row, from left to right. */
-export const inReadingOrder = (nodes: readonly WorkflowNode[]) =>
-  [...nodes].sort((a, b) => (Math.abs(a.y - b.y) > ROW_TOLERANCE ? a.y - b.y : a.x - b.x));
 
 export function columnsFor(alignment: GroupAlignment, count: number) {
   if (alignment === 'row') return count;
@@ -25,7 +20,7 @@ export function arrangeNodes(
   alignment: GroupAlignment,
   nodes: NodeIndex,
 ): Map<string, { x: number; y: number }> {
-  const ordered = inReadingOrder(members).map((node) => {
+  const ordered = inReadingOrder(members, nodes).map((node) => {
     const box = getNodeBox(node, nodes);
     const height = box.bottom - box.top + getRoomBelow(node);
     return { id: node.id, width: box.right - box.left, height };
