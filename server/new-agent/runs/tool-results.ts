@@ -5,6 +5,7 @@ import {
 } from '../../../shared/agent/run.ts';
 import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { FRONTEND_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
+import { lookUp } from '../../../shared/fields.ts';
 import type { ToolCalls } from '../step/tool-calls.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 import type { RunStore } from '../store/run-store.ts';
@@ -82,16 +83,29 @@ export function createToolResults({
     conversation.keepToolResult(run, call, result);
     if (!needsContinuation(run)) return accept();
     if (isUserRejectedResult(result)) {
-      const assistantText = [
-        `Okay, I did not run ${toolName}.`,
-        ...describeFailedGenerations(run),
-      ].join(' ');
+      const assistantText = [acceptRefusal(run, toolName), ...describeFailedGenerations(run)].join(
+        ' ',
+      );
       conversation.appendAssistantText(run, assistantText);
       loop.finishAgentRun(run, { assistantText });
       loop.scheduleAgentContinuation(run);
     } else moveOn(run);
     return accept();
   };
+}
+
+/** What people have declined, in their words. */
+const DECLINED: Readonly<Record<string, string>> = {
+  queueNodes: 'generated',
+  deleteNodes: 'deleted',
+};
+
+/** The assistant's answer to "Not now". They may have agreed to an earlier call of the same run. */
+function acceptRefusal({ toolResults }: AgentRunRecord, toolName: string) {
+  const hasRunBefore = toolResults
+    .values()
+    .some((result) => result.toolName === toolName && result.ok);
+  return `Okay, nothing ${hasRunBefore ? 'more ' : ''}was ${lookUp(DECLINED, toolName) ?? 'changed'}.`;
 }
 
 const toldResult = ({ events }: AgentRunRecord, toolCallId: string) => {

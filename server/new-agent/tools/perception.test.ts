@@ -1,6 +1,8 @@
 import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { sanitizeToolError } from '../../../shared/agent/tool-error-text.ts';
+import { messageOf } from '../../../shared/failure.ts';
 import type { ServiceRequest } from '../../../shared/testing/local-service.ts';
 import { createLibraryFolders } from '../../services/library/library-dir.ts';
 import { clearManagedProviderCredentials } from '../../services/providers/managed-provider-credentials.ts';
@@ -94,6 +96,16 @@ test('a film goes out as a small copy with its sound', async () => {
   for (const address of ['/library/videos/sound.mp4', '/library/videos/none.mp4']) {
     await expect(analyzeVideo(address)).rejects.toThrow('Could not load video for analysis.');
   }
+});
+
+test('without FFmpeg, the answer says how to get it', async () => {
+  record(...film('red'), join(library, 'videos/boat.mp4'));
+  await using _ = await startManagedServices();
+  vi.stubEnv('FFMPEG_PATH', join(library, 'ffmpeg'));
+  vi.spyOn(console, 'error').mockReturnValue();
+  const reason = await analyzeVideo('/library/videos/boat.mp4').catch(messageOf);
+  expect(reason).toMatch(/^FFmpeg could not be started.*install/);
+  expect(sanitizeToolError('analyze_video', `${reason}`)).toBe(reason);
 });
 
 const inline = (path: string, type = 'video/mp4') =>

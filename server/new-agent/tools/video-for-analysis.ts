@@ -88,10 +88,10 @@ export async function resizeVideoForAnalysis(
  * video.
  */
 export async function resizeVideoFileForAnalysis(file: string, signal?: AbortSignal) {
+  // A file that can't be read, or a missing FFmpeg, is told by FFmpeg's own failure below.
   const recording = await readRecording(file).catch(() => undefined);
-  return (
-    recording?.video && inTemporaryFolder(PURPOSE, (folder) => makeSmallCopy(file, folder, signal))
-  );
+  if (recording && !recording.video) return undefined;
+  return inTemporaryFolder(PURPOSE, (folder) => makeSmallCopy(file, folder, signal));
 }
 
 async function makeSmallCopy(

@@ -21,11 +21,20 @@ export interface ProgressTask {
 
 type Tasks = readonly ProgressTask[];
 
-/** Adds a line, or changes the one with the same id in place. */
+const isOpen = ({ status }: ProgressTask) => status === 'running' || status === 'pending';
+
+/**
+ * Adds a line, or changes the one with the same id. The newest news stand last, and below them what still
+ * runs or waits, since only the end of a long list is in sight.
+ */
 export function upsertProgressTask(tasks: Tasks, task: ProgressTask): Tasks {
-  return tasks.some(({ id }) => id === task.id)
-    ? tasks.map((existing) => (existing.id === task.id ? { ...existing, ...task } : existing))
-    : [...tasks, task];
+  const known = tasks.find(({ id }) => id === task.id);
+  const next = { ...known, ...task };
+  if (known?.text === next.text && known.status === next.status) {
+    return tasks.map((other) => (other === known ? next : other));
+  }
+  const lines = [...tasks.filter((other) => other !== known), next];
+  return [...lines.filter((line) => !isOpen(line)), ...lines.filter(isOpen)];
 }
 
 function toolResultProgressTask(result: AgentToolResult): ProgressTask {
@@ -151,6 +160,4 @@ const STOPPED_WAIT = { generation: 'Agent generation wait stopped' };
  * them.
  */
 const stoppedLines = (tasks: Tasks, texts: Readonly<Record<string, string>>) =>
-  tasks
-    .filter(({ status }) => status === 'running' || status === 'pending')
-    .map(({ id, text }) => task(id, lookUp(texts, id) ?? text, 'error'));
+  tasks.filter(isOpen).map(({ id, text }) => task(id, lookUp(texts, id) ?? text, 'error'));

@@ -191,9 +191,9 @@ test('a failure ends whatever was under way', () => {
   ];
   const [failure] = events({ type: 'run_error', error: 'Too many requests' });
   expect(followProgress(lines, failure!)).toEqual([
+    { id: 'tools', text: 'Canvas updated', status: 'completed' },
     { id: 'response', text: 'Too many requests', status: 'error' },
     { id: 'generation', text: 'Waiting', status: 'error' },
-    { id: 'tools', text: 'Canvas updated', status: 'completed' },
     { id: 'model', text: 'Too many requests', status: 'error' },
   ]);
 });
@@ -208,8 +208,8 @@ test('nothing goes on in a run that was stopped', () => {
   const { tasks, toolCards } = replayRunEvents(run({ events: told }));
   expect(tasks.map(({ text, status }) => [text, status])).toEqual([
     ['Run started with Free', 'completed'],
-    ['Run cancelled', 'error'],
     ['Applying canvas changes', 'error'],
+    ['Run cancelled', 'error'],
   ]);
   expect(toolCards).toMatchObject([{ status: 'stopped' }]);
 });
