@@ -102,9 +102,9 @@ const DECLINED: Readonly<Record<string, string>> = {
 
 /** The assistant's answer to "Not now". They may have agreed to an earlier call of the same run. */
 function acceptRefusal({ toolResults }: AgentRunRecord, toolName: string) {
-  const hasRunBefore = toolResults
-    .values()
-    .some((result) => result.toolName === toolName && result.ok);
+  const hasRunBefore = [...toolResults.values()].some(
+    (result) => result.toolName === toolName && result.ok,
+  );
   return `Okay, nothing ${hasRunBefore ? 'more ' : ''}was ${lookUp(DECLINED, toolName) ?? 'changed'}.`;
 }
 
