@@ -136,6 +136,17 @@ test.each([
   );
 });
 
+test('cards that a frame is drawn around are selected as a person reads them', async () => {
+  const row = ['source-3', 'source-1', 'source-2'];
+  await page.evaluate((ids) => {
+    const patches = ids.map((id, i) => ({ id, x: -900 + i * 420, y: -900 - i * 20 }));
+    canvas.edit({ kind: 'patch-each', patches });
+    canvas.edit({ kind: 'viewport', viewport: { x: 700, y: 600, zoom: 0.5 } });
+  }, row);
+  await drag({ x: 230, y: 100 }, 600, 100);
+  expect(await selected()).toEqual(row);
+});
+
 test('all of a selection is connected by its frame', async () => {
   await page.evaluate(() =>
     canvas.edit({

@@ -1,6 +1,7 @@
 import { canvas } from '../../document/store.ts';
 import { useGestures } from '../activity/gesture-store.ts';
 import { cardIdOf, focusCard, focusedCardId } from '../focus/card-focus.ts';
+import { readingOrder } from '../focus/reading-order.ts';
 import { cancelPointers } from '../surface/follow-pointer.ts';
 import type { CanvasAction } from './action.ts';
 
@@ -8,7 +9,7 @@ export const selectAll: CanvasAction = {
   id: 'select-all',
   label: 'Select All',
   shortcuts: ['Mod+A'],
-  run: () => canvas.select(canvas.getState().nodes.map(({ id }) => id)),
+  run: () => canvas.select(readingOrder(canvas.getState().nodes)),
 };
 
 export const clearSelection: CanvasAction = {

@@ -1,12 +1,13 @@
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox } from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
+import { inReadingOrder } from '../../document/places/reading-order.ts';
 import { canvas } from '../../document/store.ts';
 import { useGestures } from '../activity/gesture-store.ts';
 import { followPointer } from '../surface/follow-pointer.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 
-/** Draws a selection box with the pointer and selects all nodes that it touches. */
+/** Draws a selection box with the pointer and selects all nodes that it touches, in reading order. */
 export function startSelection(event: PointerEvent) {
   let start = screenPointOf(event);
   let end = start;
@@ -45,5 +46,6 @@ function inside(start: ScreenPoint, end: ScreenPoint) {
     bottom: Math.max(a.y, b.y),
   };
   const index = indexNodes(nodes);
-  return nodes.filter((node) => boxesMeet(getNodeBox(node, index), box)).map(({ id }) => id);
+  const touched = nodes.filter((node) => boxesMeet(getNodeBox(node, index), box));
+  return inReadingOrder(touched, index).map(({ id }) => id);
 }
