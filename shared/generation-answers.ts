@@ -54,6 +54,9 @@ export interface GenerationStatusResponse extends GenerationFields {
  */
 export const GENERATION_CANCELLED = 'Generation cancelled';
 
+/** Part of each refusal of an order that is being made already. The window waits for that one instead. */
+export const ALREADY_RUNNING = 'already running for this node';
+
 /**
  * The time when the generation started, in milliseconds since the epoch; NaN when it is unknown.
  */

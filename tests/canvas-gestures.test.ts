@@ -329,7 +329,11 @@ test('the panel stays under a press, and then makes room for the card that has g
   await page.mouse.down();
   await page.evaluate(() => {
     const [node] = canvas.getState().nodes;
-    canvas.amend({ kind: 'patch', id: node!.id, patch: { status: 'loading', aspectRatio: '1:1' } });
+    canvas.changeWithoutUndo({
+      kind: 'patch',
+      id: node!.id,
+      patch: { status: 'loading', aspectRatio: '1:1' },
+    });
   });
   const lower = async () => {
     const { y, height } = (await card(0).boundingBox())!;

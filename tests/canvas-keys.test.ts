@@ -222,7 +222,7 @@ test('a shortcut does nothing where its action is not available, and undo says w
 
   await press('Tab', 'ArrowRight', 'ArrowRight', 'Control+z');
   await page.evaluate(() =>
-    canvas.amend({ kind: 'patch', id: 'picture-1', patch: { status: 'loading' } }),
+    canvas.changeWithoutUndo({ kind: 'patch', id: 'picture-1', patch: { status: 'loading' } }),
   );
   expect(await pressUnavailable()).toEqual(travels);
   await page.getByText('Undo and Redo wait while something is generating').waitFor();

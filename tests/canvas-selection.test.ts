@@ -211,7 +211,11 @@ test('whoever generates a selection reads how many pictures are made again', asy
 test('a failed input that is generated with a selection is counted, too', async () => {
   await page.evaluate(() => {
     for (const id of ['source-1', 'fed-by-1']) {
-      canvas.amend({ kind: 'patch', id, patch: { status: 'error', resultUrl: undefined } });
+      canvas.changeWithoutUndo({
+        kind: 'patch',
+        id,
+        patch: { status: 'error', resultUrl: undefined },
+      });
     }
   });
   await select('fed-by-1', 'source-2');
@@ -223,7 +227,8 @@ test('a failed input that is generated with a selection is counted, too', async 
 test('while all selected pictures are queued, their model says why it stays', async () => {
   await select(...sources);
   await page.evaluate((ids) => {
-    for (const id of ids) canvas.amend({ kind: 'patch', id, patch: { status: 'queued' } });
+    for (const id of ids)
+      canvas.changeWithoutUndo({ kind: 'patch', id, patch: { status: 'queued' } });
   }, sources);
   await page.getByTitle('Their model can be changed once they are generated').waitFor();
 });

@@ -46,7 +46,7 @@ test('a save replaces what it carries, also with nothing, and keeps the rest', (
     detail: 'kept',
     startedAt: ago(1),
     resultUrls: ['/library/images/a.png'],
-    metadata: { seed: 1 },
+    metadata: { deliveries: 1 },
     createdAt: ago(2),
     updatedAt: ago(2),
   });
@@ -162,7 +162,7 @@ test('limits of a list', () => {
 });
 
 test('a damaged row still reads', () => {
-  jobs.createGenerationJob({ ...request, resultUrls: ['a'], metadata: { a: 1 } });
+  jobs.createGenerationJob({ ...request, resultUrls: ['a'], metadata: { deliveries: 1 } });
   database.getDb().exec("UPDATE generation_jobs SET result_urls_json = '[', metadata_json = '3'");
   expect(jobs.getGenerationJob('j')).toMatchObject({ resultUrls: [], metadata: {} });
 });

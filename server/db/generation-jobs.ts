@@ -7,6 +7,7 @@ import {
   GENERATION_JOB_STATUSES,
   GENERATION_JOB_TYPES,
   type GenerationJob,
+  type JobMetadata,
 } from './generation-job.ts';
 import { type HealthThresholds, healthReport } from './generation-job-health.ts';
 import { parseJson } from './parse-json.ts';
@@ -219,7 +220,7 @@ function mergeJob(
       'queued',
     resultUrls: Array.isArray(record.resultUrls) ? record.resultUrls : (stored?.resultUrls ?? []),
     providerGeneration: asObject(record.providerGeneration) ?? stored?.providerGeneration ?? {},
-    metadata: asObject(record.metadata) ?? stored?.metadata ?? {},
+    metadata: (asObject(record.metadata) as JobMetadata) ?? stored?.metadata ?? {},
     createdAt: record.createdAt || stored?.createdAt || now,
     startedAt: record.startedAt || stored?.startedAt,
     updatedAt: record.updatedAt || now,
@@ -258,7 +259,7 @@ function readJob(row: Row | undefined): GenerationJob | undefined {
     ...(Object.fromEntries(known) as unknown as GenerationJob),
     resultUrls: listOf(parseJson(row.resultUrls)),
     providerGeneration: asObject(parseJson(row.providerGeneration)) ?? {},
-    metadata: asObject(parseJson(row.metadata)) ?? {},
+    metadata: (asObject(parseJson(row.metadata)) as JobMetadata) ?? {},
   };
 }
 

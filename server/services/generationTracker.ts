@@ -2,6 +2,7 @@ import { messageOf } from '../../shared/failure.ts';
 import { withoutUndefined } from '../../shared/fields.ts';
 import { classifyGenerationError, trackGeneration } from '../../shared/product-analytics.ts';
 import type { ProviderGeneration } from '../../shared/workflow-node.ts';
+import type { JobMetadata } from '../db/generation-job.ts';
 import type { GenerationJob, GenerationJobRecord, GenerationJobs } from '../db/generation-jobs.ts';
 import type { GenerationPhase } from './providers/provider-adapter.ts';
 
@@ -28,7 +29,7 @@ export interface LiveGenerationEntry {
   resultUrl?: string;
   resultUrls?: string[];
   errorMessage?: string;
-  metadata?: Record<string, unknown>;
+  metadata?: JobMetadata;
   startedAt: string;
   updatedAt: string;
   completedAt?: string;

@@ -346,7 +346,11 @@ test('an answer concerns only what is left of the question, and generates nothin
   const asked = tools.reviewCall(question, 'run').asked;
   canvas.edit({ kind: 'remove', ids: ['gone'] });
   const settle = (id: string, status: 'success' | 'error') =>
-    canvas.amend({ kind: 'patch', id, patch: { status, generationSettledAt: 5, resultUrl: 'a' } });
+    canvas.changeWithoutUndo({
+      kind: 'patch',
+      id,
+      patch: { status, generationSettledAt: 5, resultUrl: 'a' },
+    });
   settle('made', 'success');
   settle('failed', 'error');
   const left = () => tools.findConcernedNodes(question, 'run', asked);

@@ -119,7 +119,7 @@ const renewKey = () => setKeys(PROVIDERS);
 
 function addResult(url: string) {
   const patch = addVideoResults(card(), [url], videoSettingsOf(card()));
-  canvas.amend({ kind: 'patch', id: 'card', patch: { ...patch, status: 'success' } });
+  canvas.changeWithoutUndo({ kind: 'patch', id: 'card', patch: { ...patch, status: 'success' } });
 }
 
 const DETOURS: Record<string, Detour> = {
@@ -219,13 +219,13 @@ test('a clip that is being made says which model makes it, and which the next', 
   chooseClip();
   loseKey();
   look();
-  canvas.amend({ kind: 'patch', id: 'card', patch: { status: 'loading' } });
+  canvas.changeWithoutUndo({ kind: 'patch', id: 'card', patch: { status: 'loading' } });
   expect(readNotice()).toBe(`Kling 3.0 needs your own Kie key. ${OMNI}`);
   renewKey();
   expect(readNotice()).toMatch(
     /^Video Omni makes this one. Your Morlavex account pays for it. Kling 3.0 makes the next./,
   );
-  canvas.amend({ kind: 'patch', id: 'card', patch: { status: 'success' } });
+  canvas.changeWithoutUndo({ kind: 'patch', id: 'card', patch: { status: 'success' } });
   expect(readNotice()).toBe('');
 });
 

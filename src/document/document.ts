@@ -142,15 +142,17 @@ function patchNodes(nodes: readonly WorkflowNode[], change: PatchChange) {
     patch = createPatcher(change);
     patchers.set(change, patch);
   }
+  const patchOne = (node: WorkflowNode) => {
+    const patched = patch(node);
+    return patched === node ? node : keepStackConnections(nodes, node, patched);
+  };
   if (change.kind === 'patch') {
     const place = nodes.findIndex(({ id }) => id === change.id);
     const node = nodes[place];
-    const patched = node && patch(node);
-    return patched === node
-      ? nodes
-      : nodes.with(place, keepStackConnections(nodes, node!, patched!));
+    const patched = node && patchOne(node);
+    return patched === node ? nodes : nodes.with(place, patched!);
   }
-  const patched = nodes.map(patch);
+  const patched = nodes.map(patchOne);
   return patched.every((node, index) => node === nodes[index]) ? nodes : patched;
 }
 

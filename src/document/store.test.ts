@@ -33,9 +33,13 @@ test('as many undos as edits bring back the first canvas, and redos the last', (
 test('undo takes back what the person did, never a result that arrived since', () => {
   const canvas = canvasWith(node('a'));
   canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'a fox' } });
-  canvas.amend({ kind: 'patch', id: 'a', patch: { status: 'loading' } });
+  canvas.changeWithoutUndo({ kind: 'patch', id: 'a', patch: { status: 'loading' } });
   expect(canvas.undo()).toBe(false);
-  canvas.amend({ kind: 'patch', id: 'a', patch: { status: 'success', resultUrl: '/fox.png' } });
+  canvas.changeWithoutUndo({
+    kind: 'patch',
+    id: 'a',
+    patch: { status: 'success', resultUrl: '/fox.png' },
+  });
   canvas.undo();
   expect(canvas.getNode('a')).toMatchObject({ prompt: '', resultUrl: '/fox.png' });
   canvas.redo();
@@ -45,7 +49,11 @@ test('undo takes back what the person did, never a result that arrived since', (
 test('what an agent does after an undo leaves the way forward to paid pictures', () => {
   const canvas = canvasWith(node('old'));
   canvas.editForAgent([{ kind: 'add', nodes: [node('boat')] }]);
-  canvas.amend({ kind: 'patch', id: 'boat', patch: { status: 'success', resultUrl: '/boat.png' } });
+  canvas.changeWithoutUndo({
+    kind: 'patch',
+    id: 'boat',
+    patch: { status: 'success', resultUrl: '/boat.png' },
+  });
   canvas.undo();
   canvas.editForAgent([{ kind: 'add', nodes: [node('rain')] }]);
   const ids = () => canvas.getState().nodes.map(({ id }) => id);
@@ -66,7 +74,7 @@ test('what is put right by itself is no change of the project and no step', () =
   canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'a fox' } });
   const { version } = canvas.getState();
   canvas.saved({ workflowId: 'w', revision: 1, version });
-  canvas.mend({ kind: 'patch', id: 'a', patch: { resolution: '1K' } });
+  canvas.correctUnsaved({ kind: 'patch', id: 'a', patch: { resolution: '1K' } });
   expect(canvas.getNode('a')?.resolution).toBe('1K');
   expect(canvas.hasUnsavedChanges()).toBe(false);
   canvas.undo();

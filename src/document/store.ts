@@ -183,7 +183,7 @@ export function createCanvas(
      * A change that the person didn't make, such as a result or a measured ratio. Undo doesn't take it
      * back.
      */
-    amend(changes: CanvasChange | readonly CanvasChange[]) {
+    changeWithoutUndo(changes: CanvasChange | readonly CanvasChange[]) {
       const state = getState();
       const list = [changes].flat() as CanvasChange[];
       commit(state, applyChanges(documentOf(state), list), amendHistory(state.history, list));
@@ -193,7 +193,7 @@ export function createCanvas(
      * A correction that would be repeated at the next opening anyway, such as a setting that the model
      * no longer has. It is saved with the next change, but doesn't count as one itself.
      */
-    mend(changes: CanvasChange | readonly CanvasChange[]) {
+    correctUnsaved(changes: CanvasChange | readonly CanvasChange[]) {
       const state = getState();
       const after = applyChanges(documentOf(state), [changes].flat() as CanvasChange[]);
       commit(state, after, state.history, state.version);

@@ -17,7 +17,7 @@ export const createResultMeasurement =
     const measureOne = async (url: string) => measured.set(url, await measure(url));
     const before = canvas.getNode(nodeId);
     await Promise.all(before ? resultUrlsOf(before).map(measureOne) : []);
-    canvas.amend({
+    canvas.changeWithoutUndo({
       kind: 'patch',
       id: nodeId,
       patch(node) {
@@ -42,7 +42,7 @@ export const createVideoMeasurement =
     const resultAspectRatio = url && (await measure(url));
     if (!resultAspectRatio) return;
     const shape = nearestAspectLabel(resultAspectRatio);
-    canvas.amend({
+    canvas.changeWithoutUndo({
       kind: 'patch',
       id: nodeId,
       patch: (node) => ({

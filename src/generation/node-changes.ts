@@ -17,7 +17,7 @@ export const createNodeChanges =
   (canvas: Canvas): UpdateNode =>
   (id, update) => {
     const settled = { generationSettledAt: Date.now(), generationJobId: undefined };
-    canvas.amend({
+    canvas.changeWithoutUndo({
       kind: 'patch',
       id,
       patch(node) {

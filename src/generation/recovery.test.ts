@@ -347,7 +347,7 @@ test('an order that may have been charged elsewhere is told before the next one 
   const job = { isWanted: () => true };
   expect(await recovery.joinOtherRun('a', job)).toBe(true);
   expect(node()).toMatchObject({ status: 'error', errorMessage });
-  canvas.amend({ kind: 'patch', id: 'a', patch: { status: 'queued' } });
+  canvas.changeWithoutUndo({ kind: 'patch', id: 'a', patch: { status: 'queued' } });
   expect(await recovery.joinOtherRun('a', job)).toBe(false);
 });
 
@@ -414,7 +414,7 @@ test('an order is known as sent as soon as its new project is saved', async () =
   canvas.open(document);
   backendSays({ status: 'pending', phase: 'running' });
   const patch = { status: 'loading', generationJobId: 'job' } as const;
-  canvas.amend({ kind: 'patch', id: 'a', patch });
+  canvas.changeWithoutUndo({ kind: 'patch', id: 'a', patch });
   await vi.advanceTimersByTimeAsync(1500);
   expect(sent.size).toBe(0);
   canvas.saved({ workflowId: 'new', revision: 1, version: 0 });

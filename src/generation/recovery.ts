@@ -50,7 +50,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     if (told.has(jobId)) return;
     told.add(jobId);
     const patch = { status: 'error', errorMessage: ORDERED_ELSEWHERE } as const;
-    canvas.mend({ kind: 'patch', id: nodeId, patch });
+    canvas.correctUnsaved({ kind: 'patch', id: nodeId, patch });
   }
 
   // Some clips are made without a prompt, and their orders are recorded without one.
@@ -97,7 +97,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     follow();
     const { workflowId, nodes, openings } = canvas.getState();
     if (!workflowId) return;
-    canvas.mend(
+    canvas.correctUnsaved(
       nodes.flatMap((node) => {
         const patch = restoreFailure(node);
         return patch ? { kind: 'patch' as const, id: node.id, patch } : [];
@@ -201,7 +201,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
         return true;
       }
       if (!patch || (patch.status !== 'loading' && !patch.resultUrl)) return false;
-      if (patch.status === 'loading') canvas.mend({ kind: 'patch', id: nodeId, patch });
+      if (patch.status === 'loading') canvas.correctUnsaved({ kind: 'patch', id: nodeId, patch });
       else updateNode(nodeId, (state) => ({ ...recoverGeneration(state, answer) }));
       if (patch.resultUrl) dependencies.onResults(nodeId);
       return true;

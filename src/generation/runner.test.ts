@@ -133,7 +133,11 @@ test('a success ends what was said of its order before', async () => {
   const { press, answer, canvas, node } = openWindow();
   await press();
   const generationErrorDetails = { message: 'Queue job failed during generation.' };
-  canvas.amend({ kind: 'patch', id: 'a', patch: { status: 'error', generationErrorDetails } });
+  canvas.changeWithoutUndo({
+    kind: 'patch',
+    id: 'a',
+    patch: { status: 'error', generationErrorDetails },
+  });
   await answer(0, { resultUrl: '/new.png' });
   expect(node()).toMatchObject({ status: 'success', generationErrorDetails: undefined });
 });

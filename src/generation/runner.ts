@@ -1,4 +1,5 @@
 import { Failure, messageOf } from '../../shared/failure.ts';
+import { ALREADY_RUNNING } from '../../shared/generation-answers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { completeNodeSettings, refuseOrder } from '../document/changes/node-order.ts';
 import { assemblePrompt } from '../document/inputs/prompt.ts';
@@ -29,7 +30,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
   function begin(planned: WorkflowNode, nodes: NodeIndex, context: RunContext) {
     const complete = (node: WorkflowNode) => completeNodeSettings(node, nodes);
     // The card may have other settings than the order by now.
-    canvas.mend({ kind: 'patch', id: planned.id, patch: complete });
+    canvas.correctUnsaved({ kind: 'patch', id: planned.id, patch: complete });
     const node = { ...planned, ...complete(planned) };
     const own = runs.begin(node, nodes, assemblePrompt(node, nodes), context);
     own.run.change({
@@ -97,14 +98,13 @@ function fail(run: Run, error: unknown, workflowId?: string) {
   console.error('[Generation] Failed:', messageOf(error));
   // The node stays "loading", and recovery fetches the result by the job's id.
   if (isAnswerLost(error)) return;
-  if (/already running for this node/i.test(messageOf(error))) {
+  if (messageOf(error).includes(ALREADY_RUNNING)) {
     // The running generation has another id and an earlier start, so both are cleared.
     run.change({
       status: 'loading',
       generationJobId: undefined,
       generationStartTime: undefined,
-      errorMessage:
-        'Generation is already running for this node. Waiting for the existing run to finish.',
+      errorMessage: `Generation is ${ALREADY_RUNNING}. Waiting for the existing run to finish.`,
     });
     return;
   }

@@ -110,7 +110,7 @@ test.each(['loading', 'error'] as const)(
   'a clip whose next run is %s gives the pictures of the one that it still shows',
   async (status) => {
     const { canvas, answer, node } = openCanvas(['a', '/a.mp4']);
-    canvas.amend({ kind: 'patch', id: 'a', patch: { status } });
+    canvas.changeWithoutUndo({ kind: 'patch', id: 'a', patch: { status } });
     await answer('/last.png');
     const frame = { selectedVideoFrameTime: 2, selectedVideoFrameSourceNodeId: 'a' };
     canvas.edit({

@@ -53,7 +53,7 @@ export function createVideoStills({ canvas, keepFrame }: StillDependencies) {
 
   async function give({ id }: WorkflowNode, wanted: Wanted) {
     const still = await take(wanted.videoUrl, wanted.seconds);
-    canvas.amend({ kind: 'patch', id, patch: wanted.use(still), where: wanted.where });
+    canvas.changeWithoutUndo({ kind: 'patch', id, patch: wanted.use(still), where: wanted.where });
     return still.url;
   }
 
@@ -84,7 +84,7 @@ export function createVideoStills({ canvas, keepFrame }: StillDependencies) {
         // Without its frame, an image node would stay empty, so it shows the error.
         if (!isVideoNode(next.node)) {
           const patch = explainFailure(sentenceOf(error));
-          canvas.amend({ kind: 'patch', id: next.node.id, patch, where });
+          canvas.changeWithoutUndo({ kind: 'patch', id: next.node.id, patch, where });
         }
       }
     }

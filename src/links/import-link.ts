@@ -31,7 +31,11 @@ const findLink = (id: string) => {
 
 /** Changes the node only while it is still a link. */
 const amendLink = (id: string, patch: NodePatch) =>
-  canvas.amend({ kind: 'patch', id, patch: (node) => (node.type === 'Link' ? patch : {}) });
+  canvas.changeWithoutUndo({
+    kind: 'patch',
+    id,
+    patch: (node) => (node.type === 'Link' ? patch : {}),
+  });
 
 const tell = (id: string, phase: string, label: string) =>
   setLiveStatus(id, { status: 'pending', phase, label, detail: label });

@@ -24,7 +24,7 @@ export function loadLinkPreviews() {
     const patchFor = node && isAwaiting(node, link) ? await ask(link) : undefined;
     asked.delete(key);
     if (!patchFor) return;
-    canvas.amend({
+    canvas.changeWithoutUndo({
       kind: 'patch',
       id,
       // The node may have another link by now, whose own preview counts.
@@ -48,7 +48,7 @@ export function loadLinkPreviews() {
 
 /** Loads the preview of a link that came with a project, a copied card or the assistant. */
 export const askForPreview = (id: string) =>
-  canvas.amend({ kind: 'patch', id, patch: { linkPreviewStatus: 'loading' } });
+  canvas.changeWithoutUndo({ kind: 'patch', id, patch: { linkPreviewStatus: 'loading' } });
 
 async function ask(link: string): Promise<(node: WorkflowNode) => NodePatch> {
   try {

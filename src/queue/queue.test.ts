@@ -44,7 +44,8 @@ test('each of several nodes is ordered and listed with the words that it had, wh
     afterDrawing: setTimeout,
   });
   queue.triggerQueue({ targetNodeIds: ['a', 'b'] });
-  for (const id of ['a', 'b']) canvas.amend({ kind: 'patch', id, patch: { prompt: 'later' } });
+  for (const id of ['a', 'b'])
+    canvas.changeWithoutUndo({ kind: 'patch', id, patch: { prompt: 'later' } });
   await expect.poll(() => [...provider.prompts.values()]).toEqual(['a', 'b']);
   expect(queue.store.getState().jobs.map(({ record }) => record?.prompt)).toEqual(['a', 'b']);
 });

@@ -1,4 +1,5 @@
 import { expect, test, vi } from 'vitest';
+import { ALREADY_RUNNING } from '../../shared/generation-answers.ts';
 import type { ProjectAccount } from '../../shared/library-documents.ts';
 import { pause } from '../../shared/pause.ts';
 import { isNodeAtWork } from '../../shared/workflow-node.ts';
@@ -86,7 +87,7 @@ class Channel extends EventTarget {
 async function orderWithOwnKey(wish: Wish) {
   const isSame = ({ prompt, readyAt }: (typeof orders)[number]) =>
     prompt === wish.prompt && readyAt > Date.now();
-  if (orders.some(isSame)) throw new Error('A generation is already running for this node.');
+  if (orders.some(isSame)) throw new Error(`A generation is ${ALREADY_RUNNING}.`);
   paid.push(wish.prompt);
   const ms = between(500, 25_000);
   const now = Date.now();

@@ -64,7 +64,7 @@ export async function openWindow(
   const improving = new Set<string>();
   const improved = new Set<() => void>();
   const change = (id: string, patch: Partial<WorkflowNode>) =>
-    canvas.amend({ kind: 'patch', id, patch });
+    canvas.changeWithoutUndo({ kind: 'patch', id, patch });
 
   const generator: NodeGenerator = {
     async generateJob(nodeId, { jobId, nodes, isWanted }) {

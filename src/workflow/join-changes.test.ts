@@ -115,7 +115,7 @@ test('a picture that arrives here gives its shape to a clip whose length is chan
   const clip = makeNode('clip', 'Video', { ...startWithModel('Video'), parentIds: ['a'] });
   const saved = applyChanges(canvas, [{ kind: 'add', nodes: [clip] }]);
   const tabs = [openTab(saved), openTab(asStored(saved))] as const;
-  tabs[0].amend([arrived(1), patch('a', { resultAspectRatio: '9/16' })]);
+  tabs[0].changeWithoutUndo([arrived(1), patch('a', { resultAspectRatio: '9/16' })]);
   tabs[1].edit(patch('clip', { videoDuration: 4 }));
   for (const [mine, theirs] of [tabs, tabs.toReversed()]) {
     const joined = joinChanges(saved, mine!.getDocument(), asStored(theirs!.getDocument()));

@@ -57,7 +57,7 @@ export function keepReferencesInStep() {
       const patch = followAssets(node, byId);
       return patch ? { kind: 'patch' as const, id: node.id, patch } : [];
     });
-    if (changes.length > 0) canvas.mend(changes);
+    if (changes.length > 0) canvas.correctUnsaved(changes);
   };
   loadReferenceAssets();
   const stops = [

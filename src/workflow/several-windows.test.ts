@@ -234,12 +234,16 @@ async function play(seed: number, isShared: boolean) {
       const result = `result${++count}`;
       if (!id) return;
       await letDo(page, () => {
-        canvas.amend({ kind: 'patch', id, patch: { status: 'loading', generationJobId: result } });
+        canvas.changeWithoutUndo({
+          kind: 'patch',
+          id,
+          patch: { status: 'loading', generationJobId: result },
+        });
         setTimeout(() => {
           if (!canvas.getNode(id)) return;
           const made = (node: WorkflowNode) =>
             addImageResults(node, [`/library/${result}.png`], {});
-          canvas.amend({
+          canvas.changeWithoutUndo({
             kind: 'patch',
             id,
             patch: (node) => ({ ...made(node), status: 'success', generationJobId: undefined }),

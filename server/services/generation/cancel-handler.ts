@@ -7,7 +7,7 @@ import type { GenerationSettings } from '../providers/provider.ts';
 import { recordCancelledOrder } from './job-claim.ts';
 import { describeJob, findOrderJobs, isUnfinishedJob } from './job-status.ts';
 import type { GenerationParts, HandlerRequest, HandlerResponse } from './parts.ts';
-import { endJob, savedResultsOf } from './saved-results.ts';
+import { endJob } from './saved-results.ts';
 
 /**
  * How long to wait for the provider to confirm an order, since it can't cancel an order that it
@@ -24,7 +24,7 @@ const PAUSE_MS = 500;
 export function createCancelHandler({ jobs, tracker, active, recovery }: GenerationParts) {
   async function isStopped(job: GenerationJob, settings: GenerationSettings) {
     const { message: errorMessage } = generationCancelled();
-    if (savedResultsOf(job.metadata)) {
+    if (job.metadata.savedResults) {
       endJob(tracker, job, { errorMessage });
       return false;
     }
@@ -68,7 +68,7 @@ export function createCancelHandler({ jobs, tracker, active, recovery }: Generat
     }
     const stopped = await Promise.all(meant.map((job) => isStopped(job, settings)));
     const kept = findOrderJobs(jobs, jobId).find(
-      ({ status, metadata }) => status === 'succeeded' && savedResultsOf(metadata),
+      ({ status, metadata }) => status === 'succeeded' && metadata.savedResults,
     );
     return response.json({
       success: true,

@@ -1,4 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
+import { ALREADY_RUNNING } from '../../../shared/generation-answers.ts';
 import { orderIdOf } from '../../../shared/variation-jobs.ts';
 import { writeBeforeOrder } from '../../db/write-before-order.ts';
 import { withinTime } from '../../utils/within-time.ts';
@@ -16,7 +17,7 @@ import { saveRunResults } from './run-results.ts';
 import { setTrackedStatus, startTracking, stopTracking } from './tracked-run.ts';
 
 const describeBusy = (type: 'image' | 'video') =>
-  `${type === 'video' ? 'A video' : 'An image'} generation is already running for this node. Wait for it to finish before starting another run.`;
+  `${type === 'video' ? 'A video' : 'An image'} generation is ${ALREADY_RUNNING}. Wait for it to finish before starting another run.`;
 
 /**
  * Whether another application on this library has ordered the same for the node, as when somebody presses

@@ -1,8 +1,6 @@
-import type {
-  GenerationFailure,
-  GenerationStatusResponse,
-} from '../../../shared/generation-answers.ts';
+import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
 import { variationJobIdsOf } from '../../../shared/variation-jobs.ts';
+import type { JobMetadata } from '../../db/generation-job.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { LiveGenerationEntry } from '../generationTracker.ts';
 import { normalizeProviderGenerationMetadata } from '../providers/provider-generation.ts';
@@ -23,10 +21,7 @@ export const wasSubmitted = ({ providerTaskId, metadata }: GenerationJob) =>
  * The message about missing results, and the service's own answer to a failed order. They are stored with
  * the job, so that every later request gets them too.
  */
-const outcomeOf = ({ missingResults, failure }: Record<string, unknown> = {}) => ({
-  missingResults: missingResults as string | undefined,
-  failure: failure as GenerationFailure | undefined,
-});
+const outcomeOf = ({ missingResults, failure }: JobMetadata = {}) => ({ missingResults, failure });
 
 /**
  * All jobs of an order. They are found by their ids, since the node may belong to another project

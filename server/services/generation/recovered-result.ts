@@ -11,7 +11,7 @@ import { mediaOfTask } from '../providers/task-media.ts';
 import type { RecoveryOutcome } from '../providerTaskRecovery.ts';
 import { jobStartedAt } from './job-status.ts';
 import { collectResults, describeMissing } from './result-files.ts';
-import { noteSavedResults, savedResultsOf } from './saved-results.ts';
+import { noteSavedResults } from './saved-results.ts';
 import { countDelivery, TRIES_FOR_MISSING } from './task-tries.ts';
 
 /** Saves the results of a task that finished after its request had ended. */
@@ -41,7 +41,7 @@ export async function saveRecoveredProviderResult(
   const { urls: resultUrls } = collected;
   const loss = describeMissing({ type, label: provider }, collected);
   const missingResults = loss?.notice;
-  const tries = (savedResultsOf(metadata)?.tries ?? 0) + (loss?.isOwnTrouble ? 0 : 1);
+  const tries = (metadata.savedResults?.tries ?? 0) + (loss?.isOwnTrouble ? 0 : 1);
   if (loss && (resultUrls.length === 0 || (loss.mayComeLater && tries < TRIES_FOR_MISSING))) {
     const saved = noteSavedResults(metadata, resultUrls, missingResults, tries);
     tracker.updateGeneration(nodeId, { ...identity, providerGeneration, metadata: saved });

@@ -3,7 +3,7 @@ import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts'
 import type { GenerationTracker } from '../generationTracker.ts';
 import type { RecoveryOutcome } from '../providerTaskRecovery.ts';
 import { describeEntry } from './job-status.ts';
-import { endJob, savedResultsOf } from './saved-results.ts';
+import { endJob } from './saved-results.ts';
 import { notePending } from './task-tries.ts';
 
 const PENDING_PHASES: Record<string, string> = {
@@ -51,7 +51,7 @@ export function createRecoveryStatus(jobs: GenerationJobs, tracker: GenerationTr
 
     /** Tells that the provider is done, but that its result could not be fetched yet. */
     tellUndelivered(job: GenerationJob, reason: string, { providerState }: RecoveryOutcome) {
-      const saved = savedResultsOf(job.metadata);
+      const saved = job.metadata.savedResults;
       tracker.updateGeneration(job.nodeId, {
         ...identityOf(job),
         phase: 'recovery_attachment_failed',

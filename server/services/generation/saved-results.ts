@@ -1,27 +1,14 @@
+import type { JobMetadata, SavedResults } from '../../db/generation-job.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 
-/** The results of an unfinished job that are in the library already, while others are missing. */
-interface SavedResults {
-  resultUrls: string[];
-  /** The reason why the others are missing. */
-  missingResults?: string;
-  /** How often the missing ones were fetched in vain since then. */
-  tries: number;
-}
-
-type Metadata = GenerationJob['metadata'];
-
-export const savedResultsOf = ({ savedResults }: Metadata = {}) =>
-  savedResults as SavedResults | undefined;
-
 /** The job's metadata with the results that were saved so far. */
 export function noteSavedResults(
-  metadata: Metadata | undefined,
+  metadata: JobMetadata | undefined,
   resultUrls: string[],
   missingResults: string | undefined,
   tries = 0,
-): Metadata {
+): JobMetadata {
   const savedResults: SavedResults = { resultUrls, missingResults, tries };
   return resultUrls.length > 0 ? { ...metadata, savedResults } : { ...metadata };
 }
@@ -36,7 +23,7 @@ export function endJob(
   { errorMessage, ...report }: { errorMessage: string; label?: string; providerState?: string },
 ) {
   const identity = { generationJobId: jobId, workflowId };
-  const saved = savedResultsOf(metadata);
+  const saved = metadata.savedResults;
   if (!saved) {
     const words = { ...report, detail: errorMessage, errorMessage };
     return tracker.failGeneration(nodeId, { ...identity, ...words });

@@ -81,7 +81,7 @@ export function createTaskTries() {
 const ENDS_BEFORE_REST = 3;
 const FIRST_REST_MS = 10 * 60_000;
 
-const deliveriesOf = ({ metadata }: GenerationJob) => Number(metadata.deliveries ?? 0);
+const deliveriesOf = ({ metadata }: GenerationJob) => metadata.deliveries ?? 0;
 
 /**
  * The job's metadata with one more delivery that has begun. The count is cleared when the delivery ends in
@@ -111,18 +111,12 @@ export function describeRest(job: GenerationJob) {
 /** A longer pause between two answers means that the computer slept or Morlavex was closed. */
 const LONGEST_GAP_MS = 10 * 60_000;
 
-interface Pending {
-  /** The time in which the service said again and again that the task isn't finished. */
-  pendingMs: number;
-  pendingAt: number;
-}
-
 /** The job's metadata after one more answer that its task isn't finished. */
 export function notePending({ metadata }: GenerationJob) {
   const now = Date.now();
-  const { pendingMs = 0, pendingAt = now } = metadata as Partial<Pending>;
+  const { pendingMs = 0, pendingAt = now } = metadata;
   const gap = Math.max(0, now - pendingAt);
-  const waited: Pending = {
+  const waited = {
     pendingMs: pendingMs + (gap > LONGEST_GAP_MS ? 0 : gap),
     pendingAt: now,
   };

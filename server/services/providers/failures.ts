@@ -48,7 +48,7 @@ export function createKeyRemover(settings: GenerationSettings, credential?: stri
   return {
     fromText: removeFrom,
     /** A copy of the value as plain data; undefined when it can't be copied. */
-    fromValue(value: unknown): unknown {
+    fromValue<Value>(value: Value): Value | undefined {
       if (value === undefined || value === null) return undefined;
       try {
         // Replace within the texts again, since a credential that is itself JSON is escaped in the

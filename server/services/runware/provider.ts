@@ -81,7 +81,7 @@ export const runware: GenerationProvider = {
           apiKey,
           type: type === 'image' ? 'image' : 'video',
           orderedAt: Date.parse(startedAt ?? createdAt),
-          expectedResults: countRunwareImages(Number(metadata.requestedVariations)),
+          expectedResults: countRunwareImages(metadata.requestedVariations),
         }),
     },
   ],

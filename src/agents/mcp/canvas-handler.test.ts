@@ -179,7 +179,7 @@ test('an agent hears of what it has queued before its time is up, though the sav
 
 test('the graph rests while something is being generated, but can be looked at', async () => {
   const { ask, canvas } = await openWindow([makeNode('a')]);
-  canvas.amend({ kind: 'patch', id: 'a', patch: { status: 'queued' } });
+  canvas.changeWithoutUndo({ kind: 'patch', id: 'a', patch: { status: 'queued' } });
   await expect(ask('createNodes', { nodes: [entry('b')] })).rejects.toThrow('editing the graph');
   await expect(ask('openProject', { projectId: 'other' })).rejects.toThrow('switching projects');
   expect(await ask('readImageNodes', { nodeIds: ['a'] })).toMatchObject({ images: [{}] });

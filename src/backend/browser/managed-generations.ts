@@ -1,5 +1,5 @@
 import { Failure, type FailureDetails, messageOf } from '../../../shared/failure.ts';
-import type { GenerationResult } from '../../../shared/generation-answers.ts';
+import { ALREADY_RUNNING, type GenerationResult } from '../../../shared/generation-answers.ts';
 import type { Payload } from '../../../shared/ipc-contracts.ts';
 import {
   describeGenerations,
@@ -165,7 +165,7 @@ const recordInTurn = (order: NewGeneration) =>
       orderIdOf(jobId) !== orderIdOf(order.jobId) &&
       !runs.isRunning(jobId);
     if (records.ofNode(order.nodeId).some(isSame)) {
-      throw new Failure('A generation is already running for this node.');
+      throw new Failure(`A generation is ${ALREADY_RUNNING}.`);
     }
     records.begin(order);
   });

@@ -51,14 +51,14 @@ export function analyzeAgain(textId: string) {
   const url = source && shownPicture(source)?.url;
   if (!url) return;
   const patch = (text: WorkflowNode): NodePatch => ({ ...withoutFailure(text), status: 'loading' });
-  canvas.amend({ kind: 'patch', id: textId, patch });
+  canvas.changeWithoutUndo({ kind: 'patch', id: textId, patch });
   void fillWithAnalysis(textId, url);
 }
 
 async function fillWithAnalysis(id: string, url: string) {
   const itsProject = rememberProject();
   const patch = await analyzeImageToText(url);
-  if (itsProject.isOpen()) canvas.amend({ kind: 'patch', id, patch });
+  if (itsProject.isOpen()) canvas.changeWithoutUndo({ kind: 'patch', id, patch });
   // Whoever has come back meanwhile may have written the text.
   else await itsProject.changeStored({ kind: 'patch', id, patch, where: { prompt: '' } });
 }

@@ -14,4 +14,4 @@ export const dismissError = (id: string) =>
 
 /** Clears the node's error unless it has changed since: this one has resolved itself. */
 export const clearOutlivedFailure = (id: string, errorMessage: string) =>
-  canvas.amend({ kind: 'patch', id, patch: withoutFailure, where: { errorMessage } });
+  canvas.changeWithoutUndo({ kind: 'patch', id, patch: withoutFailure, where: { errorMessage } });

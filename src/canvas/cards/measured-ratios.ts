@@ -9,7 +9,7 @@ const measured = new Map<string, CanvasChange>();
 const keep = onFrame(() => {
   const changes = [...measured.values()];
   measured.clear();
-  canvas.amend(changes);
+  canvas.changeWithoutUndo(changes);
 });
 
 type Measured = Pick<HTMLImageElement, 'naturalWidth' | 'naturalHeight'>;

@@ -21,7 +21,7 @@ export function PromptChips({ id }: { id: string }) {
   useEffect(() => {
     if (doubled.length === 0) return;
     const promptChips = chips.filter((chip) => !doubled.includes(chip));
-    canvas.amend({ kind: 'patch', id, patch: { promptChips } });
+    canvas.changeWithoutUndo({ kind: 'patch', id, patch: { promptChips } });
   });
 
   if (texts.length + references.length + chips.length === 0) return null;

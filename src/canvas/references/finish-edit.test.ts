@@ -38,7 +38,7 @@ beforeEach(() => {
   canvas.open({ ...EMPTY_DOCUMENT, nodes: [card] });
   canvas.select(['a']);
   beginReferenceEdit('a');
-  canvas.amend({ kind: 'patch', id: 'a', patch: { resultUrl: OWN } });
+  canvas.changeWithoutUndo({ kind: 'patch', id: 'a', patch: { resultUrl: OWN } });
   write('Oil');
 });
 

@@ -51,7 +51,7 @@ export async function saveReferenceEdit() {
     });
     if (canvas.getState().openings === openings) {
       const patch = (state: WorkflowNode) => adoptAsset(state, asset);
-      canvas.amend({ kind: 'patch', id: node.id, patch });
+      canvas.changeWithoutUndo({ kind: 'patch', id: node.id, patch });
     }
     if (isOpen()) endReferenceEdit();
   } catch (error) {

@@ -120,6 +120,19 @@ test('pictures that were made in a stack become nodes of their own', () => {
   );
 });
 
+test.each([
+  { kind: 'patch', id: 'b', patch: { carouselIndex: 1 } },
+  { kind: 'patch-each', patches: [{ id: 'b', carouselIndex: 1 }] },
+] as const)('a $kind to another picture leaves the one before its connections', (change) => {
+  const stacked = applyChanges(combine(connected(), 'a', 'b', 'c'), [
+    { kind: 'add', nodes: [makeNode('new', 'Image', { parentIds: ['b'] })] },
+    change,
+  ]);
+  expect(nodeOf(stacked, 'b')?.imageArrayConnections?.[0]?.children).toContainEqual(
+    expect.objectContaining({ nodeId: 'new' }),
+  );
+});
+
 test('a part of a stack says nothing of the pictures that did not come', () => {
   const stack = picture('a', '1', {
     resultUrls: ['/library/a.png', '/library/a2.png'],

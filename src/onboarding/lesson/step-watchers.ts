@@ -128,7 +128,7 @@ function giveModel(node: WorkflowNode, modelId: string, settings: ModelSettings 
   if (getNodeModelId(node) === modelId && !changedSettings(node, settings)) return;
   const model = { model: modelId, ...chooseModel(node, modelId, node.parentIds.length) };
   const patch = { ...model, ...withNewChoice({ ...node, ...model }, settings) };
-  canvas.amend({ kind: 'patch', id: node.id, patch });
+  canvas.changeWithoutUndo({ kind: 'patch', id: node.id, patch });
 }
 
 const hasMorlyCreatedNodes = () =>

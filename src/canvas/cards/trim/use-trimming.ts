@@ -114,7 +114,7 @@ function useWholeRange(id: string, sourceUrl: string | undefined) {
     measureLength(sourceUrl).then((trimEnd) => {
       if (!isWanted || !trimEnd) return;
       const patch = (node: WorkflowNode) => ({ trimStart: node.trimStart ?? 0, trimEnd });
-      canvas.amend({ kind: 'patch', id, patch, where: { trimEnd: undefined } });
+      canvas.changeWithoutUndo({ kind: 'patch', id, patch, where: { trimEnd: undefined } });
     });
     return () => {
       isWanted = false;
