@@ -8,7 +8,7 @@ const NOT_ALLOWED =
   "Morlavex isn't allowed to use a file or folder that it needs. Check the permissions of its library folder and try again.";
 const UNREACHABLE = 'The connection failed. Check your internet connection and try again.';
 
-const CHECK_CLOCK = "Check this computer's date and time.";
+export const CHECK_CLOCK = "Check this computer's date and time.";
 const UNTRUSTED =
   "This network or an antivirus program uses a certificate that your computer doesn't trust. Ask whoever looks after it.";
 

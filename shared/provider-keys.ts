@@ -21,10 +21,11 @@ export const isBrokenKey = (key: string) => !key.startsWith('{') && /[^!-~]/.tes
 export const maskKey = (key = '') => `••••${key.length > 4 ? key.slice(-4) : ''}`;
 
 /**
- * The result of checking a key. `isRefused` is true when the provider refused the key, and not when
- * the check itself failed.
+ * The result of checking a key. `notice` says what a right key or its account still lacks. `isRefused` is
+ * true when the provider refused the key, and not when the check itself failed.
  */
-export type KeyCheck = { valid: true } | { valid: false; error: string; isRefused?: boolean };
+export type KeyCheck =
+  { valid: true; notice?: string } | { valid: false; error: string; isRefused?: boolean };
 
 export const BALANCE_PROVIDER_IDS = ['fal', 'kie', 'openrouter', 'runware'] as const;
 type BalanceProviderId = (typeof BALANCE_PROVIDER_IDS)[number];

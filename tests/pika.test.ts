@@ -128,7 +128,7 @@ test('a key is good when Pika looks for the job, and the service is offered wher
   await sandbox.addFault(LOOK, { status: 403 });
   await expect(pika.checkKeys({ PIKA_API_KEY: apiKey })).rejects.toThrow('Invalid Pika API key');
   await sandbox.addFault(LOOK, { nonsense: true });
-  await expect(pika.checkKeys({ PIKA_API_KEY: apiKey })).rejects.toMatchObject({ statusCode: 502 });
+  await expect(pika.checkKeys({ PIKA_API_KEY: apiKey })).rejects.toThrow('HTTP 200');
   for (const [address, isOffered] of [
     ['', false],
     ['https://pika.test', true],

@@ -67,10 +67,12 @@ export async function validateProvider(providerId: string) {
     apiKeyValidating: isXai,
     error: undefined,
   });
+  let notice: string | undefined;
   try {
     const check = await callShell('validate-keys', { providerId, keys: keyValues });
     if (!check.valid) return void refuse(check.error || 'Invalid API key');
     if (!isSameAccount()) return;
+    notice = check.notice;
     await callShell('save-keys', { providerId, keys: keyValues });
   } catch (error) {
     return void refuse(messageOf(error) || 'Validation failed');
@@ -82,6 +84,7 @@ export async function validateProvider(providerId: string) {
     apiKeyValidating: false,
     maskedKeys: Object.fromEntries(masked),
     connectedAt: Date.now(),
+    error: notice,
     ...(isXai && { authMethod: 'api-key' }),
   });
   // An older copy would take the new key's place at the next start.

@@ -122,9 +122,12 @@ async function checkGeminiKey(key = '') {
   const response = await fetchGoogleApi(address, { signal });
   const { ok, status } = response;
   const answer = await response.json().catch(() => {
-    throw new Failure(`Google API error: HTTP ${status}`, { statusCode: ok ? 502 : status });
+    throw new Failure(`Google API error: HTTP ${status}`, { statusCode: status });
   });
   if (ok) return;
   const { error } = (answer ?? {}) as { error?: { message?: string } };
-  throw new Failure(error?.message || `HTTP ${status}`, { statusCode: status });
+  throw new Failure(error?.message || `HTTP ${status}`, {
+    statusCode: status,
+    providerError: answer,
+  });
 }

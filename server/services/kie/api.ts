@@ -54,6 +54,7 @@ export async function askKie(address: string, question: Question): Promise<KieAn
     const preview = previewOf(text) || '(empty body)';
     throw new Failure(`Kie returned non-JSON response (HTTP ${status}): ${preview}`, {
       statusCode: ok ? 502 : status,
+      httpStatus: status,
       retryAfterMs,
     });
   }
@@ -84,7 +85,7 @@ export const refusalOf = (
 
 /** The remaining credits. Kie answers only for a valid key, so this also checks the key. */
 export async function readKieCredits(apiKey: string) {
-  const { code, data, reason, statusCode } = await askKie(kieAddress('/api/v1/chat/credit'), {
+  const { code, data, reason, statusCode, raw } = await askKie(kieAddress('/api/v1/chat/credit'), {
     apiKey,
     signal: AbortSignal.timeout(30_000),
   });
@@ -96,6 +97,7 @@ export async function readKieCredits(apiKey: string) {
   const isRefused = status === 401 || status === 403;
   throw new Failure(reason || (isRefused ? 'Invalid Kie API key' : `HTTP ${status}`), {
     statusCode: status,
+    providerError: raw,
   });
 }
 

@@ -19,14 +19,16 @@ export const pika: GenerationProvider = {
   async checkKeys({ PIKA_API_KEY }) {
     const key = PIKA_API_KEY?.trim();
     if (!key) throw new Failure('Missing Pika API key');
-    const { ok, json, ...answer } = await sendToPika('/jobs/morlavex-key-check', { apiKey: key });
-    // A proxy's page says nothing about the key.
-    const statusCode = ok && !json ? 502 : answer.statusCode;
+    const job = '/jobs/morlavex-key-check';
+    const { ok, json, statusCode } = await sendToPika(job, { apiKey: key });
     // Only with a valid key does Pika answer that the job doesn't exist.
-    if ((ok && json) || statusCode === 404) return;
+    if (json && (ok || statusCode === 404)) return;
     const isRefused = statusCode === 401 || statusCode === 403;
     const reason = `Pika API validation failed: HTTP ${statusCode}`;
-    throw new Failure(isRefused ? 'Invalid Pika API key' : reason, { statusCode });
+    throw new Failure(isRefused ? 'Invalid Pika API key' : reason, {
+      statusCode,
+      providerError: json,
+    });
   },
   images: {
     serves: isPikaImageModel,

@@ -21,11 +21,12 @@ export async function askWithKey(
   const answer = (await response.json().catch(() => undefined)) as
     | Record<string, unknown>
     | undefined;
-  // A proxy's error page says nothing about the key.
-  if (ok && !answer) throw new Failure('The service gave no answer that can be read. Try again.');
   if (ok && answer) return answer;
   const { error, message } = answer ?? {};
   const inner = (error as { message?: unknown } | undefined)?.message;
   const reason = [error, inner, message].find((one) => typeof one === 'string' && one !== '');
-  throw new Failure(describeRefusal(statusCode, reason as string | undefined), { statusCode });
+  throw new Failure(describeRefusal(statusCode, reason as string | undefined), {
+    statusCode,
+    providerError: answer,
+  });
 }

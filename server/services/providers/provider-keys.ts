@@ -13,8 +13,9 @@ import {
 import { isProviderKeyName } from '../../app-locals.ts';
 import { configFolder } from '../../application-folder.ts';
 import { changeSecretJson, type Section } from '../../utils/secret-json.ts';
-import { createKeyRemover, describeForLog } from './failures.ts';
+import { createKeyRemover } from './failures.ts';
 import { recordProviderValidation } from './key-validations.ts';
+import { judgeKey } from './key-verdict.ts';
 import type { GenerationProvider, GenerationSettings, ProviderKeys } from './provider.ts';
 
 type KeyHolder = Pick<GenerationProvider, 'id' | 'keys' | 'onKeysChanged'>;
@@ -62,13 +63,16 @@ export function createProviderKeys(
         recordProviderValidation(provider.id, keys);
         return { valid: true };
       } catch (error) {
-        const isRefused = isRefusal(error);
+        const { isRight, isRefused, reason = '' } = judgeKey(error, provider.label);
+        const shown = createKeyRemover({ ...settings, ...keys }).fromText(reason);
+        // The service's own words may name the account, so they are not logged.
+        console.error(`[API Keys] Check of ${provider.id} (${statusOf(error)}):`, shown);
+        if (isRight) {
+          recordProviderValidation(provider.id, keys);
+          return { valid: true, ...(shown && { notice: shown }) };
+        }
         if (isRefused) forgetValidation(provider.id, keys);
-        const { fromText } = createKeyRemover({ ...settings, ...keys });
-        const reason = fromText(reasonOf(error, provider));
-        console.error(`[API Keys] Validation failed for ${provider.id}:`, reason);
-        console.error('[API Keys] Stack:', fromText(describeForLog(error)));
-        return { valid: false, error: reason || 'Validation failed', isRefused };
+        return { valid: false, error: shown || 'Validation failed', isRefused };
       }
     },
 
@@ -84,8 +88,13 @@ export function createProviderKeys(
       try {
         return await provider.readBalance(settings);
       } catch (error) {
-        const reason = createKeyRemover(settings).fromText(reasonOf(error, provider));
-        throw new Failure(reason, { statusCode: (error as Failure).statusCode ?? 500 });
+        const needsOtherKey = messageOf(error) === FAL_NEEDS_ADMIN_KEY;
+        const { reason = 'This key may not read the balance.' } = needsOtherKey
+          ? { reason: FAL_NEEDS_ADMIN_KEY }
+          : judgeKey(error, provider.label);
+        throw new Failure(createKeyRemover(settings).fromText(reason), {
+          statusCode: Math.max(400, (error as Failure).statusCode ?? 500),
+        });
       }
     },
 
@@ -141,27 +150,7 @@ function describeKeys(names: GenerationProvider['keys'], settings: ProviderKeys)
   return { hasKeys: true, maskedKeys: Object.fromEntries(masked) };
 }
 
-/**
- * Whether the provider refused the key. A failed connection or a server error says nothing about
- * it.
- */
-function isRefusal(error: unknown) {
-  const { statusCode = 0 } = error as Failure;
-  return statusCode >= 400 && statusCode < 500 && ![408, 429].includes(statusCode);
-}
-
-/** The reason in a few words, which fit into the line below the key's field. */
-function reasonOf(error: unknown, { label }: GenerationProvider) {
-  const { name, cause, message, statusCode = 0 } = error as Failure;
-  const isUnreachable = name === 'TimeoutError' || (name === 'TypeError' && cause !== undefined);
-  if (isUnreachable) return `${label} can't be reached. Are you online?`;
-  if (statusCode >= 500) return `${label} is out of order. Try again later.`;
-  if (statusCode === 429) return `${label} is busy. Try again in a minute.`;
-  const isRefused = statusCode === 401 || statusCode === 403;
-  return isRefused && message !== FAL_NEEDS_ADMIN_KEY
-    ? `${label} refused this key. Copy it again.`
-    : messageOf(error);
-}
+const statusOf = (error: unknown) => (error as Failure).statusCode ?? (error as Error).name;
 
 function forgetValidation(providerId: string, keys: ProviderKeys) {
   try {

@@ -37,6 +37,7 @@ export async function askRunware(
   if (!answer) {
     throw new Failure(`${label} returned a non-JSON response (HTTP ${statusCode})`, {
       statusCode: ok ? 502 : statusCode,
+      httpStatus: statusCode,
     });
   }
   const { data, error, errors = error } = fieldsOf(answer);

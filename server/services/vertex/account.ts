@@ -7,6 +7,7 @@ const GOOGLE_SIGN_IN = 'https://oauth2.googleapis.com/token';
 const SCOPE = 'https://www.googleapis.com/auth/cloud-platform';
 const SECONDS = 3600;
 const LONGEST_SIGN_IN_MS = 30_000;
+const BROKEN_ACCOUNT = { statusCode: 400, isBrokenKey: true };
 const UNREADABLE = 'Google Vertex credentials must be valid service-account JSON.';
 
 type ServiceAccount = ReturnType<typeof parseCredentials>;
@@ -20,7 +21,7 @@ export function parseCredentials(serviceAccountJson: string) {
   try {
     fields = fieldsOf(JSON.parse(serviceAccountJson));
   } catch {
-    throw new Failure(UNREADABLE, { statusCode: 400 });
+    throw new Failure(UNREADABLE, BROKEN_ACCOUNT);
   }
   const projectId = textOf(fields.project_id);
   const email = textOf(fields.client_email);
@@ -28,7 +29,7 @@ export function parseCredentials(serviceAccountJson: string) {
   if (projectId && email && privateKey) return { projectId, email, privateKey };
   throw new Failure(
     'Google Vertex credentials require project_id, client_email, and private_key.',
-    { statusCode: 400 },
+    BROKEN_ACCOUNT,
   );
 }
 
@@ -52,9 +53,13 @@ export async function signIn(account: ServiceAccount) {
   }).catch((error: Failure) => {
     const { httpStatus, providerError } = error;
     if (!httpStatus) throw error;
-    const reason = textOf(fieldsOf(providerError).error_description) || `HTTP ${httpStatus}`;
-    const message = `Google refused the service account: ${reason.replaceAll(assertion, '[redacted]')}`;
-    throw new Failure(message, { statusCode: Number(httpStatus) });
+    const { error: code, error_description } = fieldsOf(providerError);
+    const reason = textOf(error_description).replaceAll(assertion, '[redacted]');
+    const message = `Google refused the service account: ${reason || `HTTP ${httpStatus}`}`;
+    throw new Failure(message, {
+      statusCode: Number(httpStatus),
+      providerError: (code || reason) && { code, message: reason },
+    });
   });
   const token = textOf(answer.access_token);
   if (token) return token;
@@ -71,8 +76,9 @@ function signAssertion({ email, privateKey }: ServiceAccount) {
     const signature = createSign('RSA-SHA256').update(content).sign(privateKey, 'base64url');
     return `${content}.${signature}`;
   } catch {
-    throw new Failure('The private key of the Google Vertex service account is damaged.', {
-      statusCode: 400,
-    });
+    throw new Failure(
+      'The private key of the Google Vertex service account is damaged.',
+      BROKEN_ACCOUNT,
+    );
   }
 }

@@ -1,5 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
-import { lookUp } from '../../../shared/fields.ts';
+import { asObject, fieldsOf, lookUp } from '../../../shared/fields.ts';
 import { extractProviderErrorMessage } from '../providers/failures.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
 import { createProviderGenerationMetadata } from '../providers/provider-generation.ts';
@@ -99,7 +99,13 @@ export async function validateVertexCredentials(serviceAccountJson: string) {
     .catch((error: Failure) => {
       const { httpStatus, providerError } = error;
       if (!httpStatus) throw error;
+      // The account is in, whatever has become of this model.
+      if (httpStatus === 404) return;
       const reason = extractProviderErrorMessage(providerError) ?? `HTTP ${httpStatus}`;
-      throw new Failure(reason, { statusCode: Number(httpStatus) });
+      throw new Failure(reason, {
+        statusCode: Number(httpStatus),
+        // Without it, a proxy's page has answered.
+        providerError: asObject(fieldsOf(providerError).error),
+      });
     });
 }
