@@ -61,6 +61,17 @@ test('the refusal of a proxy is told as what it is', async () => {
   expect(wasUnreachable(error)).toBe(true);
 });
 
+test('services hear the name and version of the application, unless a request gives another', async () => {
+  const service = await listen(
+    createHttpProxy(({ headers }, response) => void response.end(headers['user-agent'])),
+  );
+  const dispatcher = createConnections();
+  const ask = async (headers = {}) =>
+    (await fetch(`http://${service}`, { dispatcher, headers })).text();
+  expect(await ask()).toMatch(/^Morlavex\/\d+\.\d+\.\d+$/);
+  expect(await ask({ 'User-Agent': 'Mozilla/5.0' })).toBe('Mozilla/5.0');
+});
+
 const CERTIFICATE = join(import.meta.dirname, '../../tests/fixtures/loopback.pem');
 
 // Elsewhere a test can't give the system a certificate.

@@ -1,5 +1,6 @@
 import { Agent, type Dispatcher, Pool, ProxyAgent, setGlobalDispatcher } from 'undici';
 import { findProxy } from './find-proxy.ts';
+import { withOwnName } from './own-name.ts';
 import { trustSystemCertificates } from './system-certificates.ts';
 
 const THIS_COMPUTER = /^(?:localhost|127(?:\.\d+){3}|\[::1\])$/;
@@ -27,21 +28,23 @@ export function createConnections(
     return agent;
   }
 
-  return new Agent(options).compose((connectDirectly) => (request, handler) => {
-    const origin = new URL(String(request.origin));
-    // The processes of the application ask each other all the time.
-    if (origin.protocol === 'http:' && THIS_COMPUTER.test(origin.hostname)) {
-      return connectDirectly(request, handler);
-    }
-    findWay(origin).then(
-      (proxy) => {
-        if (proxy) proxy.dispatch(request, handler);
-        else connectDirectly(request, handler);
-      },
-      (error) => handler.onResponseError?.(undefined as never, error),
-    );
-    return true;
-  });
+  const chooseWay: Dispatcher.DispatcherComposeInterceptor =
+    (connectDirectly) => (request, handler) => {
+      const origin = new URL(String(request.origin));
+      // The processes of the application ask each other all the time.
+      if (origin.protocol === 'http:' && THIS_COMPUTER.test(origin.hostname)) {
+        return connectDirectly(request, handler);
+      }
+      findWay(origin).then(
+        (proxy) => {
+          if (proxy) proxy.dispatch(request, handler);
+          else connectDirectly(request, handler);
+        },
+        (error) => handler.onResponseError?.(undefined as never, error),
+      );
+      return true;
+    };
+  return new Agent(options).compose(chooseWay, withOwnName);
 }
 
 /** Names the refusal of a proxy, which would otherwise look like a request that was broken off. */

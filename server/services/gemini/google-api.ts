@@ -60,8 +60,11 @@ async function getGoogleApiProxyAgent() {
     throw new Failure('MORLAVEX_GOOGLE_API_PROXY_URL is not a web address');
   }
   const { ProxyAgent } = await import('undici');
+  const { withOwnName } = await import('../../utils/own-name.ts');
   // No time limit: a video's answer may take many minutes, and the caller sets its own limit.
-  const proxy = new ProxyAgent({ uri: address, headersTimeout: 0, bodyTimeout: 0 });
+  const proxy = new ProxyAgent({ uri: address, headersTimeout: 0, bodyTimeout: 0 }).compose(
+    withOwnName,
+  );
   const shown = maskProxyUrl(address);
   console.log(`[Google API] Routing direct fetch through provider proxy ${shown}`);
   latest = { address, proxy };
