@@ -20,7 +20,7 @@ export const ProgressList = ({
     <NewestLines isLong={isLive && tasks.length > SHOWN_OF_MANY} what="steps">
       <ul className={styles.tasks}>
         {tasks.map(({ id, status, text }) => (
-          <li key={id}>
+          <li key={id} data-state={status}>
             <StateIcon state={status} />
             {text}
           </li>

@@ -108,6 +108,7 @@ export function AgentPromptEditor({
         ref={editor}
         className={styles.editor}
         dir="auto"
+        translate="no"
         contentEditable
         suppressContentEditableWarning
         role="textbox"

@@ -47,6 +47,7 @@ export function AgentModelMenu({ disabled }: { disabled: boolean }) {
       width={140}
       className={styles.model}
       popup="menu"
+      translate="no"
       disabled={disabled}
     >
       {(close) =>
@@ -62,7 +63,7 @@ export function AgentModelMenu({ disabled }: { disabled: boolean }) {
               close();
             }}
           >
-            {label}
+            <span translate="no">{label}</span>
           </MenuItem>
         ))
       }

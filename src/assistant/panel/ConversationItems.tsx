@@ -16,7 +16,7 @@ import { Reasoning } from '../chat/Reasoning.tsx';
 import { ToolCallCard } from '../chat/ToolCallCard.tsx';
 import { turnAfterFailure } from '../run/turn-after-failure.ts';
 import type { AgentChatMessage } from '../trace/messages.ts';
-import type { ProgressTask } from '../trace/progress.ts';
+import { withPresentState } from '../trace/progress.ts';
 import { isGenerationApprovalCard, keyOfCard, type ToolCard } from '../trace/tool-cards.ts';
 import { AssistantMessage } from './AssistantMessage.tsx';
 import { focusActions } from './focus-actions.ts';
@@ -112,12 +112,6 @@ function useEarlier(count: number) {
   return rest;
 }
 
-const WAITS_FOR_PERSON: ProgressTask = {
-  id: 'question',
-  text: 'Waiting for your answer',
-  status: 'pending',
-};
-
 /** The steps, the thoughts and the error of the running answer. */
 function LiveTrace() {
   const tasks = useConversation((state) => state.tasks);
@@ -135,8 +129,10 @@ function LiveTrace() {
   const isAsking = useConversation(({ toolCards }) =>
     toolCards.some(({ status }) => status === 'approval'),
   );
-  const told = tasks.filter(({ text }) => text !== error);
-  const steps = isAsking ? [...told.filter(({ id }) => id !== 'tools'), WAITS_FOR_PERSON] : told;
+  const steps = withPresentState(
+    tasks.filter(({ text }) => text !== error),
+    { isRunning, isAsking },
+  );
   return (
     <>
       {steps.length > 0 && (

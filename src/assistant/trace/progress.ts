@@ -12,7 +12,7 @@ import { agentModelDisplayName } from '../agent-models.ts';
 export interface ProgressTask {
   id: string;
   text: string;
-  status: 'pending' | 'running' | 'completed' | 'skipped' | 'error';
+  status: 'approval' | 'pending' | 'running' | 'completed' | 'skipped' | 'error';
   /** For the line of the canvas tools: whether one of them has changed the canvas so far. */
   hasChangedCanvas?: boolean;
   /** For the line of the generations: the nodes that still lack their result because one has failed. */
@@ -35,6 +35,18 @@ export function upsertProgressTask(tasks: Tasks, task: ProgressTask): Tasks {
   }
   const lines = [...tasks.filter((other) => other !== known), next];
   return [...lines.filter((line) => !isOpen(line)), ...lines.filter(isOpen)];
+}
+
+const WORKING = { id: 'working', text: 'Working', status: 'running' } as const;
+const ASKING = { id: 'question', text: 'Waiting for your answer', status: 'approval' } as const;
+
+/** The lines with one at the end that tells whether the assistant works or waits for the person. */
+export function withPresentState(
+  tasks: Tasks,
+  { isRunning, isAsking }: { isRunning: boolean; isAsking: boolean },
+): Tasks {
+  if (isAsking) return [...tasks.filter(({ status }) => status !== 'running'), ASKING];
+  return isRunning && tasks.at(-1)?.status !== 'running' ? [...tasks, WORKING] : tasks;
 }
 
 function toolResultProgressTask(result: AgentToolResult): ProgressTask {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AgentRun, AgentRunEvent, NewRunEvent } from '../../../shared/agent/run.ts';
 import { buildConversationMessages, getSavedConversationTitle } from './messages.ts';
-import { followProgress, type ProgressTask } from './progress.ts';
+import { followProgress, type ProgressTask, withPresentState } from './progress.ts';
 import { replayRunEvents } from './replay.ts';
 import { isGenerationApprovalCard, upsertToolCard } from './tool-cards.ts';
 
@@ -212,6 +212,30 @@ test('nothing goes on in a run that was stopped', () => {
     ['Run cancelled', 'error'],
   ]);
   expect(toolCards).toMatchObject([{ status: 'stopped' }]);
+});
+
+test('the last line always tells whether the assistant works, asks or has ended', () => {
+  const told = events(
+    started,
+    { type: 'model_request_started' } as NewRunEvent,
+    { type: 'model_stream_started' } as NewRunEvent,
+    call('a', 'createNodes', {}),
+    { type: 'awaiting_tool_results', pendingToolCallIds: ['a'] },
+    result('a', 'createNodes', {}),
+    { type: 'awaiting_generation' } as NewRunEvent,
+  );
+  let lines: readonly ProgressTask[] = [];
+  const lastLine = (state: { isRunning: boolean; isAsking: boolean }) =>
+    withPresentState(lines, state).at(-1);
+  for (const event of told) {
+    lines = followProgress(lines, event);
+    expect(lastLine({ isRunning: true, isAsking: false })?.status).toBe('running');
+    const asking = withPresentState(lines, { isRunning: true, isAsking: true });
+    expect(asking.at(-1)?.text).toBe('Waiting for your answer');
+    expect(asking.filter(({ status }) => status === 'running')).toEqual([]);
+  }
+  lines = events({ type: 'run_cancelled' }).reduce(followProgress, lines);
+  expect(lastLine({ isRunning: false, isAsking: false })?.text).toBe('Run cancelled');
 });
 
 test('a conversation of several turns comes back in its order, each answer with its trace', () => {

@@ -52,7 +52,12 @@ export function GenerationLoader({
         {note ? (
           <span className={styles.note}>{note}</span>
         ) : (
-          prompt && inputs === undefined && <span className={styles.prompt}>“{prompt}”</span>
+          prompt &&
+          inputs === undefined && (
+            <span className={styles.prompt} translate="no">
+              “{prompt}”
+            </span>
+          )
         )}
         {inputs}
         {(children || onCancel) && (

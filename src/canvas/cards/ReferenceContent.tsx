@@ -37,7 +37,7 @@ export function ReferenceContent({ id }: { id: string }) {
           )}
         </div>
         <footer>
-          <strong>{title}</strong>
+          <strong translate="no">{title}</strong>
           <code>{referenceId || styleId || '------'}</code>
           <small>{type}</small>
         </footer>

@@ -39,12 +39,13 @@ export function OptionMenu<Option extends string | number>({
       face={face}
       width={isWide ? 236 : 160}
       popup="menu"
+      translate="no"
       className={styles.button}
     >
       {(close) => (
         <>
           <div className={styles.heading}>{heading}</div>
-          <div className={styles.options} data-wide={isWide || undefined}>
+          <div className={styles.options} data-wide={isWide || undefined} translate="no">
             {options.map((option) => (
               <MenuItem
                 key={option}

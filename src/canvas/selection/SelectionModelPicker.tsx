@@ -75,7 +75,7 @@ export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }
         ) : (
           <Boxes size={14} aria-hidden />
         )}
-        <span>{name}</span>
+        <span translate="no">{name}</span>
         <ChevronDown size={14} aria-hidden />
       </IconButton>
       {isOpen && (

@@ -54,7 +54,7 @@ function keepFocus(card: HTMLElement) {
     const part = (target as Element).closest('[data-chosen]') ?? card;
     queueMicrotask(() => {
       if (document.activeElement !== document.body) return;
-      const next = part.querySelector<HTMLElement>('input[type="password"], input:checked');
+      const next = part.querySelector<HTMLElement>('input[type="text"], input:checked');
       (next ?? card).focus();
     });
   };

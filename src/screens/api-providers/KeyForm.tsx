@@ -28,7 +28,8 @@ export function KeyForm({ provider, state, isChecking, isRefused, troubleId }: K
       {keyFields.map(({ key, placeholder }) => (
         <input
           key={key}
-          type="password"
+          // Browsers would offer to save a key as the Morlavex password if this were a password field.
+          type="text"
           autoComplete="off"
           spellCheck={false}
           className={styles.key}

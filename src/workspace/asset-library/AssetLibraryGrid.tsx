@@ -133,7 +133,9 @@ function AssetCard({ asset, isDoomed, onAskToDelete, onUse }: AssetCardProps) {
             onError={() => setLost(true)}
           />
         )}
-        <span className={styles.name}>{name}</span>
+        <span className={styles.name} translate="no">
+          {name}
+        </span>
       </button>
       {isDoomed ? (
         <div

@@ -61,7 +61,9 @@ export function BlueprintCard({ blueprint }: { blueprint: ListedBlueprint }) {
           {isSaving && <Spinner size={20} />}
         </span>
         <span className={styles.words}>
-          <strong title={name}>{name}</strong>
+          <strong title={name} translate="no">
+            {name}
+          </strong>
           <small>
             {isSaving ? 'Saving...' : countWithNoun(nodeCount, 'node')}
             {sourceGroupLabel && sourceGroupLabel !== name && ` • ${sourceGroupLabel}`}

@@ -67,7 +67,7 @@ function Run({ job }: { job: QueueJob }) {
       >
         <Thumbnail key={thumbnail} url={thumbnail} isVideo={isVideo} />
         <span className={styles.words}>
-          <span className={styles.name} title={prompt}>
+          <span className={styles.name} title={prompt} translate="no">
             {title || node.id}
           </span>
           <span className={styles.stage} title={label} data-testid="queue-row-stage">
@@ -77,7 +77,7 @@ function Run({ job }: { job: QueueJob }) {
         {!late.add && (
           <span className={styles.facts}>
             {job.updatedAt && <time dateTime={job.updatedAt}>{timeOfDay(job.updatedAt)}</time>}
-            <span>{model}</span>
+            <span translate="no">{model}</span>
           </span>
         )}
       </button>
