@@ -270,4 +270,6 @@ test('an order with an own key outlasts its connection, and goes out once', asyn
   await page.getByTestId('node-generate-button').click();
   await page.getByRole('img', { name: 'Generated' }).waitFor();
   expect(await providers.requests('POST /fal/queue/*endpoint')).toHaveLength(1);
+  const logged = await page.evaluate(() => localStorage.getItem('morlavex.api.logs.v1'));
+  expect(logged?.match(/"model":"fal-nano-banana-2"/g)).toHaveLength(1);
 });

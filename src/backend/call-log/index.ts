@@ -79,16 +79,15 @@ export async function logIpcCall<Answer>(
   }
 }
 
+/** Orders are not among them: `logIpcCall` logs these, with how they end. */
 const ROUTES: readonly (readonly [RegExp, LoggedOperation])[] = [
-  [/\/api\/generate-image$/i, 'Image Generation'],
-  [/\/api\/generate-video$/i, 'Video Generation'],
   [/\/api\/gemini\/describe-image$/i, 'Image Description'],
   [/\/api\/gemini\/optimize-prompt$/i, 'Prompt Optimization'],
 ];
 
 let isInstalled = false;
 
-/** Logs AI calls that the page sends with `fetch`, as it does in a browser. */
+/** Logs the small AI calls that the page sends with `fetch`, as it does in a browser. */
 export function installApiRequestLogging() {
   if (isInstalled) return;
   isInstalled = true;
