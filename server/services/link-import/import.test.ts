@@ -91,6 +91,13 @@ test('the film of a page comes into the library, with where it comes from', asyn
   expect(progress.at(-1)).toMatchObject({ label: 'Saving to library', nodeId: 'link' });
 });
 
+test('the address of a picture may have no ending', async () => {
+  vi.stubEnv('YTDLP_PATH', '');
+  const address = 'http://boats.example/photo-1502602898657?w=800';
+  const { bring } = await openLibrary({ [address]: { type: 'image/png', body: png } });
+  expect(await bring(address)).toMatchObject({ mediaType: 'image', mimeType: 'image/png' });
+});
+
 test.each<[string, string, object]>([
   [
     'http://boats.example/gallery',
@@ -141,7 +148,21 @@ test.each([
 ])('of a film that is too large, which %s, a smaller size is taken', async (_, refuse) => {
   scriptYtDlp(`case "$*" in *res:480*) cp $MEDIA/clip.mp4 download.mp4;; *) ${refuse};; esac`);
   const { bring } = await openLibrary();
-  expect(await bring('http://boats.example/post')).toMatchObject({ mediaType: 'video' });
+  for (const link of ['http://boats.example/post', 'https://www.instagram.com/reel/C1aBcDeFgHi/']) {
+    expect(await bring(link)).toMatchObject({ mediaType: 'video' });
+  }
+});
+
+test('without FFmpeg a film comes with its sound, or says what is missing', async () => {
+  scriptYtDlp(
+    'case "$*" in *"-f b[vcodec"*) cp $MEDIA/clip.mp4 a.mp4;; *) cp $MEDIA/clip.mp4 a.f1.mp4; echo > a.f2.m4a;; esac',
+  );
+  const { bring } = await openLibrary();
+  vi.stubEnv('FFMPEG_PATH', '/nowhere/ffmpeg');
+  expect(await bring('http://boats.example/film')).toMatchObject({ mediaType: 'video' });
+  await expect(bring('https://www.instagram.com/reel/C1aBcDeFgHi/')).rejects.toMatchObject({
+    code: 'FFMPEG_MISSING',
+  });
 });
 
 test('a cancelled download is gone with all that it had started, and can begin anew', async () => {

@@ -26,6 +26,7 @@ import {
   type DownloadedFile,
   isClip,
   isPicture,
+  isUnmerged,
 } from './downloaded-files.ts';
 import { downloadFxTwitterMedia, fetchTikTokFallback, type Report } from './media-mirrors.ts';
 import { cancelled, DownloadFailure, tooLarge } from './run-yt-dlp.ts';
@@ -170,7 +171,7 @@ async function fetchFiles({ link, folder, signal, report, ytDlp }: Work) {
   if (!trouble) return undefined;
   if (readLink(link)?.service === 'tiktok') {
     report({ phase: 'preparing', label: 'Using TikTok fallback' });
-    for (const { path } of collectDownloadedFiles(folder)) rmSync(path);
+    for (const { path } of await collectDownloadedFiles(folder)) rmSync(path);
     const mirrored = await unlessOffline(fetchTikTokFallback(link, folder, signal, report));
     if (mirrored) return mirrored;
     throw trouble;
@@ -201,7 +202,7 @@ const MUXED_SERVICES = ['youtube', 'reddit', 'instagram', 'tiktok'];
 /** The downloaded files, including pictures that yt-dlp leaves out. */
 async function complete(work: Work): Promise<DownloadedFile[]> {
   const { link, folder, signal, report, ytDlp } = work;
-  let files = collectDownloadedFiles(folder);
+  let files = await collectDownloadedFiles(folder);
   if (getXStatusId(link) && files.filter(isPicture).length < 2) {
     report({ phase: 'preparing', label: 'Downloading images' });
     try {
@@ -211,7 +212,7 @@ async function complete(work: Work): Promise<DownloadedFile[]> {
       if (signal.aborted || files.length === 0) throw error;
       console.warn('[Links] no pictures:', messageOf(error));
     }
-    files = collectDownloadedFiles(folder);
+    files = await collectDownloadedFiles(folder);
   }
   // Of a clip that was too large, the thumbnail may still be here.
   const oversized = ytDlp.countOversized();
@@ -219,20 +220,25 @@ async function complete(work: Work): Promise<DownloadedFile[]> {
     throw tooLarge();
   }
   if (files.length === 0) throw createJobError('yt-dlp finished without a media file.');
+  if (isUnmerged(files)) throw ffmpegMissing();
   const isMuxed = MUXED_SERVICES.includes(readLink(link)?.service ?? '') || getYouTubeVideoId(link);
   if (!isMuxed || !isSound(files)) return files;
 
   report({ phase: 'preparing', label: 'Retrying video mux' });
   await ytDlp.download(YTDLP_RETRY_FORMAT);
-  files = collectDownloadedFiles(folder);
+  files = await collectDownloadedFiles(folder);
   if (!isSound(files)) return files;
   throw files.length === 0 || (await isFFmpegAvailable())
     ? createJobError('This link did not expose a downloadable video format.', 'YTDLP_FAILED', 422)
-    : createJobError(
-        `ffmpeg is missing, so Morlavex cannot mux social video. Install ffmpeg and try again. ${installAdvice('ffmpeg')}`,
-        ...(['FFMPEG_MISSING', 500] as const),
-      );
+    : ffmpegMissing();
 }
+
+const ffmpegMissing = () =>
+  createJobError(
+    `ffmpeg is missing, so Morlavex cannot mux social video. Install ffmpeg and try again. ${installAdvice('ffmpeg')}`,
+    'FFMPEG_MISSING',
+    500,
+  );
 
 const isSound = (files: readonly DownloadedFile[]) => files.every(({ kind }) => kind === 'audio');
 

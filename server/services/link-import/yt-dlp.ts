@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs';
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { dirname, join, resolve } from 'node:path';
 import { type Fields, fieldsOf } from '../../../shared/fields.ts';
+import { isFFmpegAvailable } from '../../utils/ffmpeg.ts';
 import { startPublicProxy } from '../../utils/public-proxy.ts';
 import { userProxy } from '../../utils/user-proxy.ts';
 import type { Report } from './media-mirrors.ts';
@@ -21,6 +22,8 @@ const ONE_ENTRY = ['--no-playlist', '--playlist-end', '1'];
 /** The preferred formats: H.264 first, which the window can play everywhere. */
 const YTDLP_FORMAT =
   'bv*[vcodec^=avc1]+ba[ext=m4a]/bv*[vcodec^=avc1]+ba/b[vcodec^=avc1]/bv*[ext=mp4]+ba[ext=m4a]/b[ext=mp4][vcodec!=none]/bv*+ba/b[vcodec!=none]/b';
+/** Without FFmpeg, pictures and sound can't be joined, so a file that already has both comes first. */
+const FORMAT_WITHOUT_FFMPEG = `b[vcodec^=avc1]/b[ext=mp4][vcodec!=none]/b[vcodec!=none]/${YTDLP_FORMAT}`;
 export const YTDLP_RETRY_FORMAT = 'bv*[vcodec^=avc1]+ba/bv*+ba/b';
 
 /**
@@ -99,7 +102,8 @@ export async function createYtDlp(order: Download) {
         '20',
         '--max-filesize',
         `${MAX_DOWNLOAD_BYTES}`,
-        ...(isGallery ? [] : ['-f', format, ...preference]),
+        ...(isGallery ? [] : ['-f', format]),
+        ...preference,
         '--merge-output-format',
         'mp4',
         ...(FFMPEG_PATH && existsSync(FFMPEG_PATH)
@@ -146,21 +150,30 @@ export async function createYtDlp(order: Download) {
       }
     },
 
-    /** Downloads the best quality or, if that is too large and there is a smaller one, this one. */
-    async download(format = YTDLP_FORMAT) {
+    /** Downloads the best quality or, of what is too large, a smaller size if there is one. */
+    async download(wanted?: string) {
+      const best = (await isFFmpegAvailable()) ? YTDLP_FORMAT : FORMAT_WITHOUT_FFMPEG;
+      const format = wanted ?? best;
       try {
         await download(format);
-        if (isGallery || oversized === 0) return;
+        if (oversized === 0) return;
       } catch (error) {
-        if (isGallery || !isTooLarge(error)) throw error;
+        if (!isTooLarge(error)) throw error;
       }
       report({ phase: 'preparing', label: 'Trying a smaller size' });
-      for (const name of readdirSync(folder)) {
-        if (name.startsWith('download')) rmSync(join(folder, name));
-      }
+      removeUnfinished(folder, { isGallery });
       await download(format, ['-S', 'res:480']);
     },
   };
+}
+
+/** Removes what a download has left. In a gallery, the finished files stay. */
+function removeUnfinished(folder: string, { isGallery }: { isGallery: boolean }) {
+  for (const name of readdirSync(folder).filter((name) => name.startsWith('download'))) {
+    const path = join(folder, name);
+    const isFinished = !/\.part\b|\.ytdl$/.test(name) && statSync(path).size <= MAX_DOWNLOAD_BYTES;
+    if (!isGallery || !isFinished) rmSync(path);
+  }
 }
 
 /**
