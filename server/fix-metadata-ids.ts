@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { messageOf } from '../shared/failure.ts';
 import { APPLICATION_FOLDER } from './application-folder.ts';
 import { readDocument } from './services/library/document-folder.ts';
-import { withFolderLock, writeJson } from './utils/files.ts';
+import { isDocumentName, withFolderLock, writeJson } from './utils/files.ts';
 
 /**
  * Sets the id in each media description to the one in its file name, so that the media can be
@@ -21,7 +21,7 @@ function fixFolder(title: string, folder: string) {
   if (!existsSync(folder)) return console.log(`Directory not found: ${folder}`);
   let fixed = 0;
   let correct = 0;
-  for (const name of readdirSync(folder).filter((file) => file.endsWith('.json'))) {
+  for (const name of readdirSync(folder).filter(isDocumentName)) {
     try {
       if (withFolderLock(folder, () => fixFile(folder, name))) fixed += 1;
       else correct += 1;

@@ -6,7 +6,7 @@ import { APPLICATION_FOLDER } from './application-folder.ts';
 import { readDocument } from './services/library/document-folder.ts';
 import { saveBufferToFile } from './services/library/library-paths.ts';
 import { decodeMedia } from './utils/data-url.ts';
-import { withFolderLock, writeJson } from './utils/files.ts';
+import { isDocumentName, withFolderLock, writeJson } from './utils/files.ts';
 
 const RULE = '='.repeat(60);
 const print = (...lines: string[]) => console.log(lines.join('\n'));
@@ -21,7 +21,7 @@ export function migrateWorkflows(libraryDir: string) {
   if (!existsSync(workflowsDir)) {
     return print('No workflows directory found. Nothing to migrate.');
   }
-  const files = readdirSync(workflowsDir).filter((name) => name.endsWith('.json'));
+  const files = readdirSync(workflowsDir).filter(isDocumentName);
   if (files.length === 0) return print('No workflow files found. Nothing to migrate.');
   print(`Found ${files.length} workflow(s) to process...`, '');
 

@@ -108,6 +108,12 @@ function flushFolder(folder: string) {
 export const writeJson = (path: string, value: unknown, options?: { secret?: boolean }) =>
   writeFileAtomic(path, JSON.stringify(value, null, 2), options);
 
+/**
+ * Whether a file of this name holds a document. On disks of other systems, macOS puts a file of its own
+ * beside each, such as "._boats.json".
+ */
+export const isDocumentName = (name: string) => name.endsWith('.json') && !name.startsWith('.');
+
 /** A file that can't be read as what it should be. The path and the reason are for the log. */
 export class DamagedFile extends Failure {
   constructor(path: string, reason: string) {

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { sentenceOf } from '../../shared/failure-text.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { removeUnfinishedFiles, writeWholeFile } from './whole-file.ts';
 
@@ -32,4 +33,15 @@ test('a file takes the place of an earlier one only when it is complete', async 
   );
   expect(readdirSync(folder)).toEqual(['fox.png']);
   expect(readFileSync(path, 'utf8')).toBe('whole');
+});
+
+test.each([
+  ['EACCES', "Morlavex isn't allowed to save in this folder. Choose another one."],
+  ['ENOENT', 'This folder is no longer there. Choose another one.'],
+])('a folder of the person that answers %s is not called the library', async (code, message) => {
+  const write = async (path: string) => {
+    throw Object.assign(new Error(code), { code, syscall: 'open', path });
+  };
+  const writing = writeWholeFile(temporaryFolder('whole-file'), write, () => '');
+  expect(sentenceOf(await writing.catch((error) => error))).toBe(message);
 });

@@ -2,6 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { join } from 'node:path';
+import { Failure } from '../../shared/failure.ts';
+import { fieldsOf } from '../../shared/fields.ts';
 import { moveOver, withReadableMessage } from './files.ts';
 
 /** The temporary files that are being written now. */
@@ -25,10 +27,26 @@ export async function writeWholeFile(
     moveOver(temporary, path);
     return path;
   } catch (error) {
-    throw withReadableMessage(error);
+    throw isAbout(temporary, error) ? folderFailure(error) : withReadableMessage(error);
   } finally {
     remove(temporary);
   }
+}
+
+const isAbout = (file: string, error: unknown) => {
+  const { path, dest } = fieldsOf(error);
+  return path === file || dest === file;
+};
+
+/** The errors of a folder that the person has chosen, which isn't that of the library. */
+function folderFailure(cause: unknown) {
+  const { code } = cause as NodeJS.ErrnoException;
+  const trouble = ['EACCES', 'EPERM', 'EROFS'].includes(code ?? '')
+    ? "Morlavex isn't allowed to save in this folder."
+    : ['ENOENT', 'ENOTDIR'].includes(code ?? '') && 'This folder is no longer there.';
+  return trouble
+    ? new Failure(`${trouble} Choose another one.`, { code, statusCode: 507, cause })
+    : withReadableMessage(cause);
 }
 
 /** Removes the files that can't be completed, because this process is about to end. */

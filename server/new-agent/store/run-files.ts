@@ -2,7 +2,7 @@ import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync } from 'no
 import { join } from 'node:path';
 import { type AgentRunEvent, isFinishedRunStatus } from '../../../shared/agent/run.ts';
 import { messageOf } from '../../../shared/failure.ts';
-import { readJson, readUpTo, unlessMissing, writeJson } from '../../utils/files.ts';
+import { isDocumentName, readJson, readUpTo, unlessMissing, writeJson } from '../../utils/files.ts';
 import { readRunHead, readRunRecord, toRunFile } from './run-file-form.ts';
 import type { AgentRunRecord, RunHead, ShownRun } from './run-record.ts';
 
@@ -77,7 +77,7 @@ export function createRunFiles(folder: string) {
     loadPersistedRuns(): (RunHead | AgentRunRecord)[] {
       const names = unlessDamaged(() => {
         mkdirSync(folder, { recursive: true });
-        return readdirSync(folder).filter((name) => name.endsWith(SUFFIX));
+        return readdirSync(folder).filter(isDocumentName);
       });
       return (names ?? []).flatMap((name) => {
         const runId = name.slice(0, -SUFFIX.length);

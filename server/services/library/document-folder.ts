@@ -4,7 +4,13 @@ import { setImmediate } from 'node:timers/promises';
 import { messageOf } from '../../../shared/failure.ts';
 import type { StoredDocument } from '../../../shared/library-documents.ts';
 import { isDeviceName } from '../../utils/device-names.ts';
-import { DamagedFile, readJson, withFolderLock, writeJson } from '../../utils/files.ts';
+import {
+  DamagedFile,
+  isDocumentName,
+  readJson,
+  withFolderLock,
+  writeJson,
+} from '../../utils/files.ts';
 
 /** The path of the document with this id; undefined for an id that would lead out of the folder. */
 export function documentPath(folder: string, id: unknown): string | undefined {
@@ -65,7 +71,7 @@ export async function summarizeDocuments<Summary>(
   const files = readdirSync(folder);
   const entries: Entry<Summary>[] = [];
   for (const name of files) {
-    if (!name.endsWith('.json')) continue;
+    if (!isDocumentName(name)) continue;
     try {
       const entry = bringUpToDate(folder, name, known[name], summarize, summarizeDamaged);
       if (!entry) continue;

@@ -3,7 +3,13 @@ import { join } from 'node:path';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { textOf } from '../../../shared/fields.ts';
 import type { LibrarySidecar } from '../../../shared/library-documents.ts';
-import { requireLibraryOf, unlessMissing, withFolderLock, writeJson } from '../../utils/files.ts';
+import {
+  isDocumentName,
+  requireLibraryOf,
+  unlessMissing,
+  withFolderLock,
+  writeJson,
+} from '../../utils/files.ts';
 import { documentPath, readDocument } from './document-folder.ts';
 
 /**
@@ -62,7 +68,7 @@ function findSidecars(folder: string): string[] {
   const found: [id: string, time: number][] = [];
   const added: typeof found = [];
   for (const name of files) {
-    if (!name.endsWith('.json')) continue;
+    if (!isDocumentName(name)) continue;
     const id = name.slice(0, -'.json'.length);
     const time = times.get(id);
     if (time !== undefined) {

@@ -138,6 +138,8 @@ test('a damaged project is kept aside before it is saved anew, and hides no othe
   for (const damaged of ['{"id":"a","nod', '', 'null']) {
     store('a', damaged);
     store('b', { id: 'b', ownerId: 'anna' });
+    // macOS puts such a file beside each one on disks of other systems.
+    store('._b', '\0\x05\x16\x07');
     expect(await idsListed(anna)).toEqual(['a', 'b']);
     expect(() => getWorkflowById(workflows, 'a', anna)).toThrow('damaged');
     expect(save({ id: 'a' })).toMatchObject({ revision: 1 });
