@@ -1,5 +1,8 @@
 export type Fields = Record<string, unknown>;
 
+/** An object of a known shape whose values nobody has checked yet. A misspelt field doesn't compile. */
+export type Unchecked<Shape> = { readonly [Field in keyof Shape]?: unknown };
+
 /**
  * A value from outside as an object whose fields can be read. Anything but an object becomes an
  * empty one.

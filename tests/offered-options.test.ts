@@ -22,6 +22,7 @@ import { apply } from '../src/document/transactions/testing.ts';
 import { captureOrder, isServed, MEDIA, OTHER_MEDIA } from './kit/captured-orders.ts';
 import { makeNode } from './kit/make-node.ts';
 import { active, orderNode, pressGenerate } from './kit/press-generate.ts';
+import { triedValues } from './kit/tried-values.ts';
 
 beforeAll(() => {
   for (const level of ['error', 'warn', 'log', 'debug'] as const) {
@@ -59,7 +60,7 @@ function controlsOf(canvas: Canvas, type: 'Image' | 'Video'): NodePatch[][] {
   const options = Object.entries(getOrderOptions({ type, modelId, settings, feed }));
   const { model, fastMode } = getVideoOptions({ modelId, ...settings }, feed);
   return [
-    ...options.map(([name, values]) => each(name, values)),
+    ...options.map(([name, choices]) => each(name, triedValues(choices))),
     each('videoModel', fastMode && model ? [model.id, fastMode.alias] : []),
   ];
 }

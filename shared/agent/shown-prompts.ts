@@ -1,4 +1,5 @@
-import { type Fields, fieldsOf, listOf, textOf } from '../fields.ts';
+import { fieldsOf, listOf, textOf, type Unchecked } from '../fields.ts';
+import type { AgentCanvasContext, AgentCanvasNode } from './canvas-context.ts';
 
 /** The most nodes that the assistant is told about. */
 export const MOST_SHOWN_NODES = 40;
@@ -14,7 +15,7 @@ export const LONGEST_ATTACHED_TEXT = 12_000;
 
 /** A node as the assistant is told about it. */
 interface ShownNode {
-  node: Fields;
+  node: Unchecked<AgentCanvasNode>;
   /** The prompt, or its beginning. */
   prompt: string;
   isCut: boolean;
@@ -24,11 +25,8 @@ interface ShownNode {
 export function listShownNodes({
   nodes,
   selectedNodeIds,
-}: {
-  nodes?: unknown;
-  selectedNodeIds?: unknown;
-}): ShownNode[] {
-  const all = listOf(nodes).map(fieldsOf);
+}: Unchecked<Pick<AgentCanvasContext, 'nodes' | 'selectedNodeIds'>>): ShownNode[] {
+  const all: Unchecked<AgentCanvasNode>[] = listOf(nodes).map(fieldsOf);
   const selectedIds = listOf(selectedNodeIds);
   const selected = all.filter(({ id }) => selectedIds.includes(id));
   const others = all.filter(({ id }) => !selectedIds.includes(id));
@@ -39,7 +37,7 @@ export function listShownNodes({
   ].slice(0, MOST_SHOWN_NODES);
 }
 
-function showNode(node: Fields, longest: number): ShownNode {
+function showNode(node: Unchecked<AgentCanvasNode>, longest: number): ShownNode {
   const prompt = textOf(node.prompt);
   return { node, prompt: prompt.slice(0, longest), isCut: prompt.length > longest };
 }

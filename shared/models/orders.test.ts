@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { triedValues } from '../../tests/kit/tried-values.ts';
 import { IMAGE_MODELS, VIDEO_MODELS } from '../providers.ts';
 import { feedFrom } from './node-feed.ts';
 import {
@@ -73,7 +74,7 @@ test.each<Parameters<typeof feedFrom>>([
   expect(able.length).toBeGreaterThan(0);
   for (const order of able) {
     for (const [name, values] of Object.entries(getOrderOptions(order))) {
-      for (const value of values) {
+      for (const value of triedValues(values)) {
         expect(checkOrder({ ...order, settings: { [name]: value } }), order.modelId).toEqual([]);
       }
     }

@@ -63,8 +63,18 @@ const imageOptionsOf = ({ type, modelId, feed = WORDS }: Order): ImageOptions =>
 const videoOptionsOf = ({ modelId, settings, feed = WORDS }: Order): VideoOptions =>
   getVideoOptions({ modelId, resolution: settings?.resolution }, feed);
 
-/** The possible values of each setting. An empty list means that it can't be chosen. */
-export function getOrderOptions(order: Order): { [Name in SettingOf]: readonly unknown[] } {
+export interface NumberRange {
+  least: number;
+  most: number;
+}
+
+/** The possible values of a setting. An empty list means that it can't be chosen. */
+export type Choices = readonly unknown[] | NumberRange;
+
+const canBeChosen = (choices: Choices) => 'least' in choices || choices.length > 0;
+
+/** The possible values of each setting: a list, or for free numbers their range. */
+export function getOrderOptions(order: Order) {
   const isVideo = order.type === 'Video';
   const image = isVideo ? undefined : imageOptionsOf(order);
   const video = isVideo ? videoOptionsOf(order) : undefined;
@@ -86,7 +96,7 @@ export function getOrderOptions(order: Order): { [Name in SettingOf]: readonly u
     klingReferenceMode: [],
     klingFaceIntensity: [],
     klingSubjectIntensity: [],
-  };
+  } satisfies { [Name in SettingOf]: Choices };
 }
 
 const MEASURES = ['aspectRatio', 'resolution', 'videoDuration'] as const;
@@ -166,7 +176,7 @@ export function checkOrder(order: Order): OrderChange[] {
     const value = settings[what];
     if (value === undefined || value === false) return [];
     const name = SETTING_LABELS[what];
-    const isOffered = options[what].length > 0;
+    const isOffered = canBeChosen(options[what]);
     const refusal = `${model.name} doesn’t take the ${nameSetting(what, value)} here.`;
     if (what === 'resolution' && lockedResolution) {
       const { value: only } = lockedResolution;
@@ -197,7 +207,9 @@ export function completeSettings(order: Order): ModelSettings {
 export function getSentSettings(order: Order): ModelSettings {
   const options = getOrderOptions(order);
   return Object.fromEntries(
-    Object.entries(order.settings ?? {}).filter(([name]) => options[name as SettingOf].length > 0),
+    Object.entries(order.settings ?? {}).filter(([name]) =>
+      canBeChosen(options[name as SettingOf]),
+    ),
   );
 }
 

@@ -1,5 +1,5 @@
 import { beforeEach, describe, expect, test } from 'vitest';
-import { SETTING_NAMES } from '../../shared/generation-settings.ts';
+import { SETTING_NAMES, type SettingOf } from '../../shared/generation-settings.ts';
 import { getImageChoices } from '../../shared/models/image-choices.ts';
 import { getNodeModelId } from '../../shared/models/model-settings.ts';
 import { asChosen } from '../../shared/models/node-choice.ts';
@@ -9,6 +9,7 @@ import { ALL_MODEL_IDS } from '../../shared/providers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { createRandom, type Random } from '../../tests/kit/random.ts';
+import { triedValues } from '../../tests/kit/tried-values.ts';
 import { connectNodes, disconnectNodes } from '../document/changes/connecting.ts';
 import { withRepairedSettings } from '../document/changes/find-repair.ts';
 import { getNodeFeed } from '../document/changes/node-feed.ts';
@@ -418,8 +419,9 @@ function createSteps({ pick, chance }: Random) {
 
 function changeAnySetting({ pick }: Random) {
   const options = getOrderOptions(getNodeOrder(shownCard(), indexNow())!);
-  const name = pick(SETTING_NAMES.filter((one) => options[one].length > 1));
-  if (name) changeSettings('card', { [name]: pick(options[name]) });
+  const valuesOf = (name: SettingOf) => triedValues(options[name]);
+  const name = pick(SETTING_NAMES.filter((one) => valuesOf(one).length > 1));
+  if (name) changeSettings('card', { [name]: pick(valuesOf(name)) });
 }
 
 test('whatever is tried in between, a card orders again what it did, and never anything else than its panel shows', () => {

@@ -12,6 +12,7 @@ import { IMAGE_MODELS, PROVIDERS, VIDEO_MODELS } from '../../shared/providers.ts
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { chooseSeeds, createRandom, type Random } from '../../tests/kit/random.ts';
+import { triedValues } from '../../tests/kit/tried-values.ts';
 import { withRepairedSettings } from '../document/changes/find-repair.ts';
 import { getNodeOrder } from '../document/changes/node-order.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
@@ -242,7 +243,7 @@ function expectAsShown(request: Record<string, unknown>, shown: WorkflowNode) {
     const chosen = shown[name as SettingOf];
     if (sent === undefined || sent === 'auto' || name === 'variationCount') continue;
     if (decided.includes(name)) continue;
-    expect(options[name as SettingOf].length, `${name} is a choice`).toBeGreaterThan(0);
+    expect(triedValues(options[name as SettingOf]), `${name} is a choice`).not.toEqual([]);
     if (isAutomatic(chosen)) continue;
     const isSize = name === 'aspectRatio' && medium === 'image';
     const wanted = isSize ? toImageSizeParameter(String(chosen), model.id) : chosen;

@@ -1,13 +1,25 @@
+import type {
+  AgentCanvasContext,
+  AgentCanvasNode,
+  AgentReferenceAsset,
+  CanvasCapabilities,
+  EnabledModelSummary,
+  NodeAffordances,
+  VideoCapability,
+} from '../../../shared/agent/canvas-context.ts';
 import { listShownNodes } from '../../../shared/agent/shown-prompts.ts';
-import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
+import { fieldsOf, listOf, textOf, type Unchecked } from '../../../shared/fields.ts';
 import { compact, labelled, labelledQuote, listed, quote, section, word } from './prompt-text.ts';
 
 const MOST_EDGES = 40;
 const MOST_ASSETS = 40;
 
+/** The canvas as the window has described it. Older descriptions have `connections`. */
+type GivenCanvas = Unchecked<AgentCanvasContext & { connections: unknown }>;
+
 /** Describes the canvas as it was when the turn began. */
-export function describeCanvas(canvas: Fields) {
-  const nodes = listOf(canvas.nodes).map(fieldsOf);
+export function describeCanvas(canvas: GivenCanvas) {
+  const nodes: Unchecked<AgentCanvasNode>[] = listOf(canvas.nodes).map(fieldsOf);
   const affordances = fieldsOf(canvas.nodeAffordances);
   const selectedIds = listOf(canvas.selectedNodeIds);
   const shown = listShownNodes(canvas);
@@ -22,12 +34,10 @@ export function describeCanvas(canvas: Fields) {
     `Selected node IDs: ${listed(selectedIds.map(word))}.`,
     ...section(
       'Canvas nodes:',
-      shown.map(({ node, prompt }) =>
-        describeNode(
-          { ...node, prompt },
-          Boolean(fieldsOf(affordances[String(node.id)]).hasResult),
-        ),
-      ),
+      shown.map(({ node, prompt }) => {
+        const can: Unchecked<NodeAffordances> = fieldsOf(affordances[String(node.id)]);
+        return describeNode({ ...node, prompt }, Boolean(can.hasResult));
+      }),
     ),
     ...(nodes.length > shown.length
       ? [
@@ -45,10 +55,10 @@ export function describeCanvas(canvas: Fields) {
   ];
 }
 
-const describeAsset = ({ id, referenceKind, name }: Fields) =>
+const describeAsset = ({ id, referenceKind, name }: Unchecked<AgentReferenceAsset>) =>
   `${word(id)}: ${word(referenceKind)} ${quote(compact(name))}`;
 
-function describeNode(node: Fields, hasResult: boolean) {
+function describeNode(node: Unchecked<AgentCanvasNode>, hasResult: boolean) {
   const title = compact(node.title);
   return [
     `${word(node.id)}: ${node.type}`,
@@ -88,9 +98,9 @@ const INPUT_MODES = [
   ['video-edit', 'supportsVideoEdit'],
 ] as const;
 
-export function enabledModels(canvas: Fields) {
-  const { imageModels, videoModels } = fieldsOf(canvas.capabilities);
-  const { image, video } = fieldsOf(canvas.enabledModelSummary);
+export function enabledModels(canvas: GivenCanvas) {
+  const { imageModels, videoModels }: Unchecked<CanvasCapabilities> = fieldsOf(canvas.capabilities);
+  const { image, video }: Unchecked<EnabledModelSummary> = fieldsOf(canvas.enabledModelSummary);
   const either = (known: unknown, summary: unknown) =>
     listOf(listOf(known).length ? known : summary).map(fieldsOf);
   return { image: either(imageModels, image), video: either(videoModels, video) };
@@ -101,7 +111,7 @@ export const describeModels = ({ image, video }: ReturnType<typeof enabledModels
   ...section('Enabled video models:', video.map(describeModel)),
 ];
 
-function describeModel(model: Fields) {
+function describeModel(model: Unchecked<VideoCapability>) {
   const aliases = listOf(model.aliases);
   const modes = INPUT_MODES.filter(([, supports]) => model[supports]).map(([mode]) => mode);
   return [

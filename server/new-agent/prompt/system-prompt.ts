@@ -6,7 +6,7 @@ import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts
 import { parseExecutionIntent } from '../../../shared/agent/execution-intent.ts';
 import { pickDefaultModel, readOfferedModels } from '../../../shared/agent/model-choice.ts';
 import type { AgentModelOptions } from '../../../shared/agent/run.ts';
-import { fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
+import { fieldsOf, listOf, textOf, type Unchecked } from '../../../shared/fields.ts';
 import type { WorkflowAgentState } from '../state/workflow-agent-state-types.ts';
 import { describeCanvas, describeModels, enabledModels } from './prompt-canvas.ts';
 import { describeMemory, describeProduction } from './prompt-memory.ts';
@@ -46,7 +46,7 @@ export function buildNewAgentSystemPrompt({
   projectDocs = [],
   toolPermissionMode = 'request',
 }: PromptInputs = {}) {
-  const canvas = fieldsOf(canvasContext);
+  const canvas: Unchecked<AgentCanvasContext> = fieldsOf(canvasContext);
   const state = fieldsOf(workflowAgentState);
   const models = enabledModels(canvas);
   const defaultOf = (offered: unknown) =>

@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest';
+import { getOrderOptions } from '../../../shared/models/orders.ts';
+import { IMAGE_MODELS, VIDEO_MODELS } from '../../../shared/providers.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { FULL_NODE, NONSENSE, nonsense } from '../../../tests/fixtures/nonsense.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
+import { triedValues } from '../../../tests/kit/tried-values.ts';
 import { readDocument, readDraft } from './read-document.ts';
 import { readNode } from './read-node.ts';
 
@@ -12,6 +15,23 @@ const FREE = ['referenceSpec', 'referenceVersion'];
 test('a sound node comes back as it was, with what only a later version knows', () => {
   const later = { ...FULL_NODE, hologram: { depth: 3 } };
   expect(readNode(later)).toEqual(later);
+});
+
+test('whatever can be chosen for a model comes back from the file', () => {
+  for (const [type, models] of [
+    ['Image', IMAGE_MODELS],
+    ['Video', VIDEO_MODELS],
+  ] as const) {
+    for (const { id: modelId } of models) {
+      for (const [name, choices] of Object.entries(getOrderOptions({ type, modelId }))) {
+        for (const value of triedValues(choices)) {
+          expect(readNode({ ...FULL_NODE, [name]: value }), modelId).toMatchObject({
+            [name]: value,
+          });
+        }
+      }
+    }
+  }
 });
 
 test.each(Object.keys(FULL_NODE).filter((field) => !FREE.includes(field)))(

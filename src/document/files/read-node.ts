@@ -40,8 +40,7 @@ const nodeId = z.string().check(z.minLength(1), z.maxLength(120));
 
 const upTo = (most: number) => z.number().check(z.gte(0), z.lte(most));
 const seconds = optional(upTo(1e6));
-const count = optional(z.int().check(z.gte(0), z.lte(1000)));
-const strength = optional(upTo(1000));
+const wholeUpTo = (most: number) => optional(z.int().check(z.gte(0), z.lte(most)));
 /** The largest time that a `Date` can hold, in milliseconds. */
 const time = optional(upTo(8.64e15));
 /** A coordinate. The limits leave enough room for any canvas and avoid rounding errors. */
@@ -71,14 +70,14 @@ const settings = {
   transparentBackground: flag,
   videoDuration: seconds,
   generateAudio: flag,
-  variationCount: count,
+  variationCount: wholeUpTo(1000),
   grokImagineMode: optional(z.enum(GENERATION_SETTINGS.grokImagineMode.holds)),
   webSearch: flag,
   autoCrop: flag,
   thinkingLevel: optional(z.enum(GENERATION_SETTINGS.thinkingLevel.holds)),
   klingReferenceMode: optional(z.enum(GENERATION_SETTINGS.klingReferenceMode.holds)),
-  klingFaceIntensity: strength,
-  klingSubjectIntensity: strength,
+  klingFaceIntensity: optional(upTo(1000)),
+  klingSubjectIntensity: optional(upTo(1000)),
 } satisfies Record<SettingOf, z.ZodMiniType>;
 
 const settingName = z.enum(Object.keys(GENERATION_SETTINGS) as [SettingOf]);
@@ -187,7 +186,7 @@ const fields = {
 
   resultUrl: optional(mediaUrl),
   resultUrls: optional(listOf(mediaUrl)),
-  carouselIndex: count,
+  carouselIndex: wholeUpTo(1000),
   imageVariations: optional(
     listOf(
       z.looseObject({
@@ -228,7 +227,7 @@ const fields = {
         parentNodeType: z.enum(NodeType),
         role: shortText,
         sourceKind: shortText,
-        sourceOutputIndex: count,
+        sourceOutputIndex: wholeUpTo(1000),
         sourceUrl: optional(mediaUrl),
         sourceTimeSeconds: seconds,
       }),
