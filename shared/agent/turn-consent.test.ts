@@ -1,24 +1,30 @@
 import { expect, test } from 'vitest';
 import { isMeant, namesModel, readTurnConsent, wordsAboutModels } from './turn-consent.ts';
 
-const nodes = [
-  { id: 'pool', title: 'Empty pool' },
-  { id: 'owl', title: 'Owl' },
-];
+const canvas = {
+  nodes: [
+    { id: 'pool', title: 'Empty pool' },
+    { id: 'owl', title: 'Owl' },
+  ],
+  selectedNodeIds: [],
+};
 
 test.each([
   ['Generate the owl again', true],
   ['Please generate it.', true],
   ['Mach den Clip noch einmal', true],
   ['Une autre version, encore plus sombre', true],
+  ['Do the owl over', true],
+  ['What happened there? Do it over', true],
+  ['Κάνε την αλεπού από την αρχή', true],
   ['Put heavy snow into it and generate it', false],
   ['Put heavy snow into the owl. Generate a picture of a door.', false],
   ['Add one more line to the script. Put heavy snow into the owl.', false],
   ['Write "Fog." Put heavy snow into the owl', false],
   ['Write "Fog." Generate "Owl"', true],
   ['Which model is it made with?', false],
-])('%s: another take of what is finished is wanted: %s', (message, isWanted) => {
-  expect(isMeant(readTurnConsent(message).anew, 'owl')).toBe(isWanted);
+])('%s: another take of what is finished may be wanted: %s', (message, isWanted) => {
+  expect(isMeant(readTurnConsent(message, canvas).anew, 'owl')).toBe(isWanted);
 });
 
 test.each([
@@ -28,17 +34,35 @@ test.each([
   ['古い画像を削除して', true],
   ['Make a clip of an empty theatre under a clear sky', false],
   ['Write "delete me" on the door', false],
+  ['Make a quite short video of a limping dog with a borrowed hat', false],
+  ['A dog at the beach', false],
+  ['Διάγραψε αυτή την εικόνα', true],
 ])('%s: a deletion is wanted: %s', (message, isWanted) => {
   expect(isMeant(readTurnConsent(message).deletion, 'owl')).toBe(isWanted);
 });
 
 test('a sentence that names cards is meant for those alone', () => {
   const message = 'Remove “Empty pool”. Put snow into "Owl". Generate "Owl" once more! Go. Now.';
-  expect(readTurnConsent(message, nodes)).toMatchObject({ deletion: ['pool'], anew: ['owl'] });
-  expect(readTurnConsent('Remove the duplicates', nodes)).toMatchObject({
+  expect(readTurnConsent(message, canvas)).toMatchObject({
+    deletion: ['pool'],
+    anew: { except: ['pool'] },
+  });
+  expect(readTurnConsent('Remove the duplicates', canvas)).toMatchObject({
     deletion: 'any',
     anew: [],
   });
+});
+
+test('what is selected can be meant as well, and what the assistant has asked', () => {
+  const selected = { ...canvas, selectedNodeIds: ['owl'] };
+  const deletionOf = (...given: Parameters<typeof readTurnConsent>) =>
+    readTurnConsent(...given).deletion;
+  expect(
+    deletionOf('Delete this image', { ...selected, nodes: [{ id: 'x', title: 'Image' }] }),
+  ).toContain('owl');
+  expect(readTurnConsent('Make only that one again', selected).anew).toEqual(['owl']);
+  expect(deletionOf('Yes', canvas, 'Shall I delete the owl?')).toEqual(['owl']);
+  expect(deletionOf('Yes', canvas, 'Shall I make it darker?')).toEqual([]);
 });
 
 const omni = { id: 'morlavex-gemini-omni', name: 'Video Omni', aliases: ['morlavex-video-omni'] };

@@ -1,9 +1,10 @@
 import { textOf } from '../fields.ts';
 import { type ExecutionIntent, parseExecutionIntent } from './execution-intent.ts';
 import { spokenWords } from './message-words.ts';
+import { readLanguage, type Saying } from './spoken-words.ts';
 
-/** The ids of the nodes that the person has named for something. "any" if they have named none. */
-type MeantNodes = readonly string[] | 'any';
+/** The nodes that the person means: any, the named ones, or all except some. */
+type MeantNodes = 'any' | readonly string[] | { except: readonly string[] };
 
 /**
  * What the person's message allows. The window's rules rest on it, whatever the assistant's model makes of
@@ -16,51 +17,52 @@ export interface TurnConsent {
   deletion: MeantNodes;
 }
 
-export const isMeant = (meant: MeantNodes, nodeId: string) =>
-  meant === 'any' || meant.includes(nodeId);
+export function isMeant(meant: MeantNodes, nodeId: string) {
+  if (meant === 'any') return true;
+  return 'except' in meant ? !meant.except.includes(nodeId) : meant.includes(nodeId);
+}
 
-/** Without a match the person is asked, so a missing language costs a question and no money. */
-const AGAIN = [
-  /\b(?:again|another|once\s+more|one\s+more(?!\s+(?:sentence|word|line|paragraph|verse|text|note)s?\b)|re-?(?:generat|run|render|do|mak|roll|try)\w*|repeat|retakes?|variations?|(?:new|different|other|more)\s+(?:takes?|versions?|ones?|tr(?:y|ies)|results?)|from\s+scratch)\b/i,
-  /\b(?:noch\s*(?:ein)?mal|nochmals|erneut|wieder|encore|nouveau|refai\w*|otra\s+vez|de\s+nuevo|ancora|di\s+nuovo|de\s+novo|novamente|outra\s+vez|opnieuw|nog\s+een|igen|uudelleen|ponownie|jeszcze\s+raz|tekrar)\b/i,
-  /снова|заново|ещ[её]\s+раз|もう一度|もう一回|再度|再生成|重新|再次|再来|다시/i,
-];
+interface ShownCanvas {
+  nodes: readonly { id: string; title?: string }[];
+  selectedNodeIds: readonly string[];
+}
+
 /**
- * "Generate it" and nothing else is meant for what is there, also if that is finished. "Generate a picture"
- * is meant for a new one.
+ * Reads from the words of a message what it allows. `question` is what the assistant has asked before, since
+ * the message may only confirm that.
  */
-const BARE_ORDER =
-  /^\W*(?:please\s+)?(?:generate|render|run|queue)\b(?!\s+(?:me\b|an?\b|some\b|(?:pictures|images|photos|clips|videos)\s+of\b))[^,;.!?]*[.!\s]*$/i;
-const SEVERAL_DEEDS = /\b(?:and|then|but)\b/i;
+export function readTurnConsent(
+  message: string,
+  canvas: ShownCanvas = { nodes: [], selectedNodeIds: [] },
+  question = '',
+): TurnConsent {
+  const execution = parseExecutionIntent(message);
+  const says = readLanguage(spokenWords(`${message}\n${question}`));
+  // Only the assistant's model understands the message.
+  if (!says) return { execution, anew: 'any', deletion: 'any' };
 
-const DELETION = [
-  /\b(?:delet|remov|eras|discard|trash|replac)\w*|\bget\s+rid\b|\bthrow\b.*\b(?:away|out)\b|\b(?:undo|start\s+over|keep\s+only|only\s+keep|just\s+keep)\b/i,
-  // Elsewhere, these describe a picture: "a clear sky", "an empty theatre".
-  /(?:^|[.,;:!?\n]|\b(?:and|then|please|just|now|also|you|to)\b)\s*(?:clear|clean|tidy|drop|scrap|wipe|empty|reset|merge)\b/i,
-  /\b(?:entfern|aufräum|leer|weg\b|supprim|effac|enl[eè]v|retir|vide|nettoi|elimin|borr|quit|limpi|vac[ií]|apag|limp|cancell|rimuov|puli|svuot|verwijder|opruim|usu[nń]|skasuj|radera|rensa|slet|fjern|poista|kaldır|temizle)|lösch|ta\s+bort/i,
-  /удал|убер|убра|сотр|стер|очист|削除|消し|消す|片付|删除|删掉|清除|清空|移除|삭제|지워|제거|حذف|हटा/i,
-];
-
-type ShownNodes = readonly { id: string; title?: string }[];
-
-const SHORTEST_TITLE = 3;
-
-export function readTurnConsent(message: string, nodes: ShownNodes = []): TurnConsent {
-  const sentences = sentencesOf(message);
-  const meantBy = (isAbout: (words: string) => boolean) =>
-    findMeantNodes(
-      sentences.filter((sentence) => isAbout(spokenWords(sentence))),
-      nodes,
-    );
+  const saying = (text: string, what: Saying) =>
+    sentencesOf(text).filter((sentence) => says(spokenWords(sentence), what));
+  const deletions = saying(`${message}\n${question}`, 'deletes');
+  const isAboutAll = deletions.some((sentence) => says(spokenWords(sentence), 'all'));
   return {
-    execution: parseExecutionIntent(message),
-    anew: meantBy(
-      (words) =>
-        (BARE_ORDER.test(words) && !SEVERAL_DEEDS.test(words)) ||
-        AGAIN.some((pattern) => pattern.test(words)),
-    ),
-    deletion: meantBy((words) => DELETION.some((pattern) => pattern.test(words))),
+    execution,
+    anew: findMeantAnew(),
+    deletion: isAboutAll ? 'any' : findMeantNodes(deletions, canvas),
   };
+
+  /** Another take of a finished card is wanted, unless the message speaks of something else. */
+  function findMeantAnew(): MeantNodes {
+    const again = saying(message, 'again');
+    const others = [...saying(message, 'changes'), ...saying(message, 'deletes')].filter(
+      (sentence) => !again.includes(sentence),
+    );
+    if (sentencesOf(message).every((sentence) => others.includes(sentence))) return [];
+    const { selectedNodeIds } = canvas;
+    if (selectedNodeIds.length > 0 && saying(message, 'only').length > 0) return selectedNodeIds;
+    const wanted = findNamedNodes(again, canvas);
+    return { except: findNamedNodes(others, canvas).filter((id) => !wanted.includes(id)) };
+  }
 }
 
 const LAST_QUOTATION = /"[^"]*[.!?]"(?=\s+\p{Lu})/u.source;
@@ -72,15 +74,26 @@ const SENTENCE = new RegExp(
 /** The sentences of a message. A full stop within quotation marks ends one only at their end. */
 const sentencesOf = (message: string) => message.replace(/[“”„‟«»]/g, '"').match(SENTENCE) ?? [];
 
-/** The nodes whose titles stand in these sentences. */
-function findMeantNodes(sentences: readonly string[], nodes: ShownNodes): MeantNodes {
-  if (sentences.length === 0) return [];
+const SHORTEST_TITLE = 3;
+
+/** The ids of the nodes whose titles stand in these sentences. */
+function findNamedNodes(sentences: readonly string[], { nodes }: ShownCanvas) {
   const text = sentences.join('\n').toLowerCase();
-  const named = nodes.filter(({ title = '' }) => {
-    const name = title.trim().toLowerCase();
-    return name.length >= SHORTEST_TITLE && text.includes(name);
-  });
-  return named.length > 0 ? named.map(({ id }) => id) : 'any';
+  return nodes
+    .filter(({ title = '' }) => {
+      const name = title.trim().toLowerCase();
+      return name.length >= SHORTEST_TITLE && text.includes(name);
+    })
+    .map(({ id }) => id);
+}
+
+function findMeantNodes(sentences: readonly string[], canvas: ShownCanvas): MeantNodes {
+  if (sentences.length === 0) return [];
+  const named = findNamedNodes(sentences, canvas);
+  if (named.length === 0) return 'any';
+  const { selectedNodeIds: selected } = canvas;
+  // "Delete this image" means the selected one, even if another one is called "Image".
+  return named.some((id) => selected.includes(id)) ? named : [...named, ...selected];
 }
 
 interface NamedModel {
@@ -114,19 +127,22 @@ const partsOf = (text: string) => text.toLowerCase().split(/[^\p{L}\p{N}]+/u);
 /** The longest message that can be a mere answer, such as "yes, go on". */
 const MOST_WORDS_OF_ANSWER = 3;
 
-interface Spoken {
-  role: string;
-  content: string;
+type History = readonly { role: string; content: string }[];
+
+/** What the assistant has asked in its last answer. */
+export function questionBefore(history: History) {
+  const last = history.at(-1);
+  return last?.role === 'assistant'
+    ? (last.content.match(/[^.!?\n]*[?？؟]/g) ?? []).join('\n')
+    : '';
 }
 
 /**
  * The words in which the person can have named a model: their message, the questions that it answers, and
  * their message before if this one only confirms it.
  */
-export function wordsAboutModels(message: string, history: readonly Spoken[]) {
-  const last = history.at(-1);
-  const asked = last?.role === 'assistant' ? (last.content.match(/[^.!?\n]*\?/g) ?? []) : [];
+export function wordsAboutModels(message: string, history: History) {
   const isAnswer = textOf(message).split(/\s+/).length <= MOST_WORDS_OF_ANSWER;
   const before = isAnswer ? history.findLast(({ role }) => role === 'user')?.content : undefined;
-  return [message, ...asked, before ?? ''].join('\n');
+  return [message, questionBefore(history), before ?? ''].join('\n');
 }

@@ -1,26 +1,19 @@
-import { existsSync, mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { createCarelessModel } from '../../sandbox/gateway/careless/careless-model.ts';
 import type { MistakeName } from '../../sandbox/gateway/careless/mistakes.ts';
 import type { Wish } from '../../sandbox/gateway/careless/wishes.ts';
-import { streamReply } from '../../sandbox/gateway/chat-events.ts';
-import { checkChatRequest } from '../../sandbox/gateway/chat-rules.ts';
 import type { Reply } from '../../sandbox/gateway/conversations/script.ts';
-import { createChatModel } from '../../server/new-agent/model/chat-model.ts';
 import type { AgentToolCall, AgentToolResult } from '../../shared/agent/run.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { ProgressTask } from '../../src/assistant/trace/progress.ts';
 import type { ToolCard } from '../../src/assistant/trace/tool-cards.ts';
-import { refuseOrder } from '../../src/document/changes/node-order.ts';
-import { EMPTY_DOCUMENT } from '../../src/document/document.ts';
 import { indexNodes } from '../../src/document/node-index.ts';
 import { hasRequiredPrompt } from '../../src/generation/required-prompt.ts';
 import { isLive } from '../../src/queue/queue-job.ts';
-import { createAssistantWorld, pause } from '../kit/assistant-world.ts';
+import { pause } from '../kit/assistant-world.ts';
 import { createRandom } from '../kit/random.ts';
 import { createPerson } from './person.ts';
-import { ACTIVE_MODELS, CAPABILITIES, createRandomCanvas } from './random-canvas.ts';
+import { createRandomCanvas } from './random-canvas.ts';
+import { openStage } from './stage.ts';
 
 export type Nodes = readonly WorkflowNode[];
 
@@ -68,9 +61,6 @@ export interface Round {
 
 const LONGEST_TURN = 400;
 
-/** In memory where there is such a folder, since the backend waits for the disk at each step. */
-const FASTEST_FOLDER = existsSync('/dev/shm') ? '/dev/shm' : tmpdir();
-
 /** Plays one conversation with the assistant about a random canvas. */
 export async function playRound(seed: number, { isCareful = false } = {}): Promise<Round> {
   const random = createRandom(seed);
@@ -83,37 +73,21 @@ export async function playRound(seed: number, { isCareful = false } = {}): Promi
     isCareful,
     onMistake: (name) => mistakes.push(name),
   });
-  const model = createChatModel('careless', async (body, { headers = {} } = {}) => {
-    checkChatRequest(body);
-    const reply = answer(body, headers['x-morlavex-generation-id'] ?? '');
-    if (!body.tool_choice) log.push({ type: 'answer', reply, mistakes: mistakes.splice(0) });
-    return new Response(streamOf(reply));
-  });
-
-  const libraryDir = mkdtempSync(join(FASTEST_FOLDER, 'morlavex-round-'));
-  const nodesNow = () => window.canvas.getState().nodes;
-  const world = createAssistantWorld(random, {
-    reply: () => Promise.reject(new Error('The careless model answers')),
-    services: {
-      createManagedAgentModel: async () => ({ model, userId: 'ada', metadata: {}, headers: {} }),
-    },
-    libraryDir,
-    capabilities: CAPABILITIES,
-    findRefusal(node, nodes) {
-      const refusal = refuseOrder(node, indexNodes(nodes), ACTIVE_MODELS);
-      return refusal && [refusal.message, refusal.action].filter(Boolean).join(' ');
+  const { world, window, close } = await openStage(random, {
+    mode,
+    nodes: createRandomCanvas(random),
+    answer(body, runId) {
+      const reply = answer(body, runId);
+      if (!body.tool_choice) log.push({ type: 'answer', reply, mistakes: mistakes.splice(0) });
+      return reply;
     },
     onExecute(call) {
       const before = nodesNow();
       return (result) => log.push({ type: 'call', call, before, after: nodesNow(), result });
     },
   });
-  world.isRough = false;
-
-  world.disk.set('film', { ...EMPTY_DOCUMENT, nodes: createRandomCanvas(random) });
-  const window = await world.openWindow('film');
   const { assistant, canvas, queue } = window;
-  assistant.store.setState({ toolPermissionMode: mode });
+  const nodesNow = () => canvas.getState().nodes;
 
   const { provider } = world;
   const takeOrder = provider.ask;
@@ -162,18 +136,6 @@ export async function playRound(seed: number, { isCareful = false } = {}): Promi
     const { toolCards: cards, tasks: lines, messages: said } = assistant.store.getState();
     log.push({ type: 'end', nodes: nodesNow(), cards, lines, said: said.at(-1)?.text ?? '' });
   }
-  window.close();
-  world.close();
-  rmSync(libraryDir, { recursive: true });
+  close();
   return { seed, isCareful, mode, log, isStuck };
-}
-
-function streamOf(reply: Reply) {
-  const encoder = new TextEncoder();
-  const events = streamReply({ id: 'answer' }, { ...reply, pauseMs: 0 }, false);
-  return ReadableStream.from(
-    (async function* encode() {
-      for await (const event of events) yield encoder.encode(event);
-    })(),
-  );
 }

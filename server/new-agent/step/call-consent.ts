@@ -1,22 +1,26 @@
+import type { AgentCanvasNode } from '../../../shared/agent/canvas-context.ts';
 import { findModel, readOfferedModels } from '../../../shared/agent/model-choice.ts';
 import type { AgentToolCall } from '../../../shared/agent/run.ts';
 import {
   namesModel,
+  questionBefore,
   readTurnConsent,
   wordsAboutModels,
 } from '../../../shared/agent/turn-consent.ts';
 import { fieldsOf, filledTextOf, listOf } from '../../../shared/fields.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 
+type ConversationOfRun = Pick<AgentRunRecord, 'message' | 'conversationHistory' | 'canvasContext'>;
+
 /** What the person's message says about a call that costs money, deletes work or changes who is paid. */
 export function describeConsent(
-  run: Pick<AgentRunRecord, 'message' | 'conversationHistory' | 'canvasContext'>,
+  run: ConversationOfRun,
   { toolName, input }: Pick<AgentToolCall, 'toolName' | 'input'>,
 ): Pick<AgentToolCall, 'consent' | 'unaskedModels'> {
   switch (toolName) {
     case 'queueNodes':
     case 'deleteNodes':
-      return { consent: readTurnConsent(run.message, listOf(run.canvasContext.nodes)) };
+      return { consent: readConsent(run) };
     case 'updateNodes': {
       const unaskedModels = findUnaskedModels(run, input);
       return unaskedModels.length > 0 ? { unaskedModels } : {};
@@ -26,12 +30,14 @@ export function describeConsent(
   }
 }
 
+function readConsent({ message, canvasContext, conversationHistory }: ConversationOfRun) {
+  const nodes = listOf<AgentCanvasNode>(canvasContext.nodes);
+  const selectedNodeIds = listOf<string>(canvasContext.selectedNodeIds);
+  return readTurnConsent(message, { nodes, selectedNodeIds }, questionBefore(conversationHistory));
+}
+
 function findUnaskedModels(
-  {
-    message,
-    conversationHistory,
-    canvasContext,
-  }: Pick<AgentRunRecord, 'message' | 'conversationHistory' | 'canvasContext'>,
+  { message, conversationHistory, canvasContext }: ConversationOfRun,
   input: unknown,
 ) {
   const { imageModels, videoModels } = fieldsOf(fieldsOf(canvasContext).capabilities);
