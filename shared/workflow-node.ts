@@ -106,9 +106,16 @@ export interface NodeChoice {
   unchosen?: SettingOf[];
   /** Those of them that came with the present model, since the one before had no such setting. */
   added?: SettingOf[];
+  /**
+   * What the person hasn't chosen although it holds: a recipe, an action or an assistant has set it. New
+   * nodes don't start with it.
+   */
+  given?: ChoiceName[];
   /** The fast variant that was chosen of an earlier model. The present one has none. */
   variant?: string;
 }
+
+export type ChoiceName = 'model' | SettingOf;
 
 interface NodeSettings extends GenerationChoices {
   model: string;

@@ -4,10 +4,10 @@ import {
   SETTING_NAMES,
   type SettingOf,
 } from '../generation-settings.ts';
-import type { NodeChoice, NodePatch, WorkflowNode } from '../workflow-node.ts';
+import type { ChoiceName, NodeChoice, NodePatch, WorkflowNode } from '../workflow-node.ts';
 import { nearestAspectLabel, parseAspectRatioLabel } from './aspect-ratio.ts';
 import { settingsForImageModel } from './image-choices.ts';
-import { getFirstSettings, getNodeModelId, switchModelKeepingVariant } from './model-settings.ts';
+import { getNodeModelId, switchModelKeepingVariant } from './model-settings.ts';
 import { isFastVariant, settingsForVideoModel } from './video-choices.ts';
 
 /** A node, as far as its model and its settings are concerned. */
@@ -49,6 +49,7 @@ export function keepChoice(chosen: GeneratingNode, given: GeneratingNode) {
     settings: Object.fromEntries(held.map((name) => [name, chosen[name] ?? null])),
     unchosen: [...(choice.unchosen ?? []), ...added],
     added: [...(choice.added ?? []), ...added],
+    given: choice.given,
     variant: choice.variant,
   });
 }
@@ -76,9 +77,44 @@ export function withNewChoice({ choice }: GeneratingNode, patch: NodePatch): Nod
     settings: Object.fromEntries(held),
     unchosen: choice.unchosen?.filter(isKept),
     added: choice.added?.filter(isKept),
+    given: choice.given?.filter((name) => (name === 'model' ? !hasNewModel : isKept(name))),
     variant: hasNewModel ? undefined : choice.variant,
   };
   return { ...patch, choice: toChoice(left) };
+}
+
+/** The fields with a note that something else than the person has chosen these of them. */
+export function withGiven<Fields extends NodePatch>(
+  fields: Fields,
+  names: readonly ChoiceName[],
+): Fields {
+  const given = [...new Set([...(fields.choice?.given ?? []), ...names])];
+  return names.length > 0 ? { ...fields, choice: { ...fields.choice, given } } : fields;
+}
+
+/** What the patch chooses for a node. */
+export const listChoices = (patch: NodePatch): ChoiceName[] => [
+  ...SETTING_NAMES.filter((name) => patch[name] !== undefined),
+  ...(patch.imageModel || patch.videoModel ? (['model'] as const) : []),
+];
+
+/**
+ * What the person has chosen for a node, and the settings that came with the model. Undefined if somebody
+ * else has chosen the model.
+ */
+export function pickChosen(node: GeneratingNode) {
+  const own = asChosen(node);
+  const { given = [], unchosen = [] } = own.choice ?? {};
+  if (given.includes('model') || !hasModel(own)) return undefined;
+  const pick = (isWanted: (name: SettingOf) => boolean): ModelSettings =>
+    Object.fromEntries(
+      Object.entries(pickModelSettings(own)).filter(([name]) => isWanted(name as SettingOf)),
+    );
+  return {
+    modelId: getNodeModelId(own),
+    chosen: pick((name) => !unchosen.includes(name) && !given.includes(name)),
+    unchosen: pick((name) => unchosen.includes(name)),
+  };
 }
 
 /**
@@ -98,7 +134,7 @@ export function chooseModel(
   const modelId = switchModelKeepingVariant(variant ?? present, chosenId);
   // Whoever chooses the model that has taken the place of another keeps what it shows.
   const start = modelId === getNodeModelId(node) ? { ...remembered, ...node } : remembered;
-  const { unchosen = [], added = [] } = before.choice ?? {};
+  const { unchosen = [], added = [], given: others = [] } = before.choice ?? {};
   const isNew = (name: SettingOf) => before[name] === undefined || added.includes(name);
   const names = SETTING_NAMES.filter((name) => isNew(name) && start[name] !== undefined);
   const chosen = {
@@ -109,6 +145,7 @@ export function chooseModel(
     choice: {
       unchosen: [...unchosen.filter((name) => !added.includes(name)), ...names],
       added: names,
+      given: others.filter((name) => name !== 'model'),
       variant: isFastVariant(modelId) ? undefined : variant,
     },
   };
@@ -135,15 +172,3 @@ export const adoptShape = (
   choice?.unchosen?.includes('aspectRatio') && parseAspectRatioLabel(aspectRatio)
     ? { aspectRatio: nearestAspectLabel(measured), choice }
     : {};
-
-/**
- * The settings that nobody has chosen for a model, among these: those with which it starts by itself, and
- * those that it doesn't have.
- */
-export function findUnchosen(modelId: string, settings: ModelSettings): SettingOf[] {
-  const first = getFirstSettings(modelId);
-  return SETTING_NAMES.filter(
-    (name) =>
-      settings[name] !== undefined && (first[name] === undefined || settings[name] === first[name]),
-  );
-}

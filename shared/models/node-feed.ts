@@ -3,8 +3,10 @@ import { resolveVideoMode, type VideoSetup } from './video-mode.ts';
 
 /** The inputs of a node, as far as its model and settings depend on them. */
 export interface NodeFeed extends VideoSetup {
-  /** The width divided by the height of the first input that has an aspect ratio. */
+  /** The width divided by the height of the first input that has an aspect ratio. Assets come last. */
   ratio?: number;
+  /** The same of the result that the node shows. */
+  ownRatio?: number;
   /** The height of the first clip in pixels, or the width if that is smaller. */
   lines?: number;
   /** An input is still empty. */

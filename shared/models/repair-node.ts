@@ -82,21 +82,23 @@ function findSettings(
   aspectRatios: readonly string[],
 ) {
   const settings = pickModelSettings(node);
-  const shape = type === 'Style' ? {} : takeShapeOfInput(node, feed, aspectRatios);
+  const shape = type === 'Style' ? {} : takeOpenShape(node, feed, aspectRatios);
   const shaped = { ...settings, ...shape };
   const repair = repairSettings({ type, modelId: getNodeModelId(node), settings: shaped, feed });
   return changedSettings(settings, { ...shaped, ...repair });
 }
 
-/** If nobody has chosen an aspect ratio, it is that of the picture or the clip that the node starts from. */
-function takeShapeOfInput(
+/**
+ * If nobody has chosen an aspect ratio, it is that of the picture or the clip that the node starts from.
+ * Assets show who or what appears, and no shape. Without another input, the next result has that of the last.
+ */
+function takeOpenShape(
   { choice, aspectRatio }: GeneratingNode,
-  { inputs, ratio }: NodeFeed,
+  { inputs, ratio, ownRatio }: NodeFeed,
   options: readonly string[],
 ) {
-  const first = inputs.find(({ type }) => !isAudioNodeType(type));
-  const isOpen = choice?.unchosen?.includes('aspectRatio') && parseAspectRatioLabel(aspectRatio);
-  return isOpen && first && !isReferenceNodeType(first.type)
-    ? { aspectRatio: findClosestAspectRatioOption(ratio, options, aspectRatio as string) }
-    : {};
+  if (!choice?.unchosen?.includes('aspectRatio') || !parseAspectRatioLabel(aspectRatio)) return {};
+  const hasShape = inputs.some(({ type }) => !isAudioNodeType(type) && !isReferenceNodeType(type));
+  const wanted = hasShape ? ratio : ownRatio;
+  return { aspectRatio: findClosestAspectRatioOption(wanted, options, aspectRatio as string) };
 }

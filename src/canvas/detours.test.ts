@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { SETTING_NAMES, type SettingOf } from '../../shared/generation-settings.ts';
 import { getImageChoices } from '../../shared/models/image-choices.ts';
 import { getNodeModelId } from '../../shared/models/model-settings.ts';
-import { asChosen } from '../../shared/models/node-choice.ts';
+import { asChosen, listChoices, withGiven } from '../../shared/models/node-choice.ts';
 import { getOrderOptions, getSentSettings } from '../../shared/models/orders.ts';
 import { getVideoChoices } from '../../shared/models/video-choices.ts';
 import { ALL_MODEL_IDS } from '../../shared/providers.ts';
@@ -27,7 +27,7 @@ import { getActiveModelIds } from '../models/active-models.ts';
 import { describeReplacements } from '../models/describe-replacements.ts';
 import { useEnabledModelIds } from '../models/enabled-models.ts';
 import { resetSessionModelMemory } from '../models/model-memory.ts';
-import { rememberNodeModelSettings } from '../models/model-settings.ts';
+import { rememberChoices } from '../models/model-settings.ts';
 import { useProviderStatuses } from '../providers/provider-status.ts';
 import { changeSettings } from './actions/change-settings.ts';
 import { chooseModel } from './actions/choose-model.ts';
@@ -287,7 +287,7 @@ test('a new card starts with what was chosen last, not with what took its place'
   chooseClip();
   loseKey();
   look();
-  rememberNodeModelSettings(card());
+  rememberChoices(card());
   renewKey();
   addCard('Video');
   expect(orderOf(card())).toMatchObject({ modelId: 'kie-kling-3.0', videoDuration: 12 });
@@ -318,7 +318,7 @@ test('a new card says nothing of settings that only earlier models had', () => {
   for (const modelId of ['kie-kling-3.0', 'kie-kling-3.0', 'gemini-omni']) {
     addCard('Video');
     chooseModel('card', modelId);
-    rememberNodeModelSettings(card());
+    rememberChoices(card());
   }
   addCard('Video');
   expect(orderOf(card()).modelId).toBe('gemini-omni');
@@ -367,6 +367,54 @@ test('a clip between two pictures has the shape of the first, whichever that is'
   canvas.edit({ kind: 'patch', id: 'card', patch: places!.patch });
   look();
   expect(card().aspectRatio).toBe('16:9');
+});
+
+test.each([
+  ['its sketch is deleted', () => canvas.edit({ kind: 'remove', ids: ['upright photo'] })],
+  [
+    'it is copied',
+    () => {
+      const [copy] = remapPastedNodes([card()]);
+      canvas.edit([
+        { kind: 'remove', ids: ['card'] },
+        { kind: 'add', nodes: [{ ...copy!, id: 'card' }] },
+      ]);
+    },
+  ],
+])('a picture that was made upright from a sketch stays upright after %s', (_, change) => {
+  addCard('Image');
+  ['hero', 'upright photo'].forEach(connect);
+  look();
+  expect(card().aspectRatio).toBe('9:16');
+  canvas.amend({ kind: 'patch', id: 'card', patch: made('768/1344') });
+  change();
+  look();
+  expect(card().aspectRatio).toBe('9:16');
+});
+
+test.each([
+  ['the first model’s shape', () => chooseModel('card', 'gemini-pro')],
+  ['a shape that came from a photo', () => connect('upright photo')],
+])('%s is not remembered as a choice', (_, change) => {
+  addCard('Image');
+  change();
+  look();
+  rememberChoices(card());
+  addCard('Image');
+  connect('wide photo');
+  expect(card().aspectRatio).toBe('16:9');
+});
+
+test('the model and the shape that an assistant or a recipe gives a card are not for the next one', () => {
+  addCard('Image');
+  chooseModel('card', 'fal-nano-banana-2');
+  changeSettings('card', { aspectRatio: '4:3' });
+  const chosen = orderOf(card());
+  const patch = { imageModel: 'gemini-pro', aspectRatio: '9:16' };
+  canvas.edit({ kind: 'patch', id: 'card', patch: withGiven(patch, listChoices(patch)) });
+  rememberChoices(card());
+  addCard('Image');
+  expect(orderOf(card())).toEqual(chosen);
 });
 
 const MANAGED = ALL_MODEL_IDS.filter((id) => id.startsWith('morlavex-'));

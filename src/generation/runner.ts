@@ -5,7 +5,6 @@ import { completeNodeSettings, refuseOrder } from '../document/changes/node-orde
 import { assemblePrompt } from '../document/inputs/prompt.ts';
 import { indexNodes, type NodeIndex } from '../document/node-index.ts';
 import { keepOffOthers } from '../document/places/free-place.ts';
-import { rememberNodeModelSettings } from '../models/model-settings.ts';
 import { createActiveRuns } from './active-runs.ts';
 import { createRunCancelling, type RunCancellingDependencies } from './cancel-runs.ts';
 import { findMaker } from './makers.ts';
@@ -68,7 +67,6 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
     const own = canvas.notifyOnce(() => begin(planned, nodes, context));
     const { run } = own;
     let workflowId: string | undefined;
-    rememberNodeModelSettings(run.node);
     logStep('start', nodeId);
     try {
       workflowId = await resolveWorkflowId();

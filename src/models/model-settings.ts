@@ -1,16 +1,13 @@
-import { type ModelSettings, pickModelSettings } from '../../shared/generation-settings.ts';
-import {
-  getFirstSettings,
-  getNodeModelId,
-  snapPresentSettings,
-} from '../../shared/models/model-settings.ts';
-import { asChosen, chooseModel } from '../../shared/models/node-choice.ts';
+import type { ModelSettings } from '../../shared/generation-settings.ts';
+import { getFirstSettings, snapPresentSettings } from '../../shared/models/model-settings.ts';
+import { chooseModel, pickChosen } from '../../shared/models/node-choice.ts';
 import { isMotionControlModel } from '../../shared/models/video-mode.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import {
   getModelSettingsMemory,
   rememberLastModelForType,
   rememberModelSettings,
+  rememberUnchosenSettings,
 } from './model-memory.ts';
 
 /** The settings of a new node: those last used with the model, otherwise the model's first options. */
@@ -25,13 +22,15 @@ export const chooseModelFor = (node: WorkflowNode, modelId: string, inputCount: 
   chooseModel(node, modelId, inputCount, getModelSettingsMemory(modelId));
 
 /**
- * Remembers the model and the settings that were chosen for a node, for new nodes. Styles have no
- * settings that a person chose, and motion control needs inputs that few clips have.
+ * Remembers what the person has chosen for a node, so that new nodes start with it. Motion control isn't
+ * remembered, since it needs inputs that few clips have.
  */
-export function rememberNodeModelSettings(node: WorkflowNode) {
-  const chosen = asChosen(node);
-  const modelId = getNodeModelId(chosen);
-  if (!modelId || node.type === 'Style') return;
+export function rememberChoices(node: WorkflowNode) {
+  if (node.type !== 'Image' && node.type !== 'Video') return;
+  const own = pickChosen(node);
+  if (!own) return;
+  const { modelId, chosen, unchosen } = own;
   if (!isMotionControlModel(modelId)) rememberLastModelForType(node.type, modelId);
-  rememberModelSettings(modelId, snapPresentSettings(modelId, pickModelSettings(chosen)));
+  rememberModelSettings(modelId, snapPresentSettings(modelId, chosen));
+  rememberUnchosenSettings(modelId, snapPresentSettings(modelId, unchosen));
 }

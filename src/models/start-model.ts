@@ -1,5 +1,6 @@
+import { SETTING_NAMES } from '../../shared/generation-settings.ts';
 import { findCatalogModel, getNodeModelId } from '../../shared/models/model-settings.ts';
-import { findUnchosen } from '../../shared/models/node-choice.ts';
+import { withGiven } from '../../shared/models/node-choice.ts';
 import { feedFrom } from '../../shared/models/node-feed.ts';
 import { repairNode } from '../../shared/models/repair-node.ts';
 import { canMakeVideo } from '../../shared/models/video-choices.ts';
@@ -13,7 +14,7 @@ import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import { useProviderStatuses } from '../providers/provider-status.ts';
 import { getActiveModelIds } from './active-models.ts';
 import { useEnabledModelIds } from './enabled-models.ts';
-import { getLastModelForType } from './model-memory.ts';
+import { getChosenNames, getLastModelForType } from './model-memory.ts';
 import { getModelDefaultSettings } from './model-settings.ts';
 
 type Medium = 'Image' | 'Video';
@@ -49,11 +50,14 @@ export function findStartModel(type: Medium) {
 /** The fields of a new picture or clip: its model, with the settings that were last used with it. */
 export function startWithModel(type: Medium, modelId = findStartModel(type)): NodePatch {
   const settings = getModelDefaultSettings(modelId);
+  const chosen = getChosenNames(modelId);
   return {
     model: modelId,
     [type === 'Image' ? 'imageModel' : 'videoModel']: modelId,
     ...settings,
-    choice: { unchosen: findUnchosen(modelId, settings) },
+    choice: {
+      unchosen: SETTING_NAMES.filter((name) => settings[name] !== undefined && !chosen.has(name)),
+    },
   };
 }
 
@@ -83,5 +87,6 @@ export function startWithUsualModel(type: Medium): NodePatch {
 export function forgetUsualModel(node: WorkflowNode): WorkflowNode {
   const { modelId, ...choice } = node.choice ?? {};
   const [usual, now] = [modelId, getNodeModelId(node)].map(findCatalogModel);
-  return usual && usual.provider === now?.provider ? { ...node, choice } : node;
+  const isForgotten = usual && usual.provider === now?.provider;
+  return isForgotten ? withGiven({ ...node, choice }, ['model']) : node;
 }

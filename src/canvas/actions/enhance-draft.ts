@@ -1,3 +1,4 @@
+import { withGiven } from '../../../shared/models/node-choice.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { createConnectedNode } from '../../document/node-factory.ts';
 import { moveClear } from '../../document/places/free-place.ts';
@@ -31,7 +32,7 @@ export const enhanceDraft: CanvasAction = {
     if (!draft || !model) return;
     const { viewport, nodes } = canvas.getState();
     const { node } = createConnectedNode('Video', draft, { side: 'right' }, viewport, {
-      ...startWithModel('Video', model),
+      ...withGiven(startWithModel('Video', model), ['model', 'resolution']),
       title: 'Enhanced Draft',
       videoMode: 'draft-enhance',
       resolution: '720p',

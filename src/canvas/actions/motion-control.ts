@@ -1,3 +1,4 @@
+import { withGiven } from '../../../shared/models/node-choice.ts';
 import { MOTION_CONTROL_VIDEO_MODEL_IDS } from '../../../shared/models/video-mode.ts';
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
@@ -31,7 +32,7 @@ export const motionControl: CanvasAction = {
     const { viewport, nodes } = canvas.getState();
     const place = { side: 'right', dropPoint: point } as const;
     const { node } = createConnectedNode('Video', source, place, viewport, {
-      ...startWithModel('Video', model),
+      ...withGiven(startWithModel('Video', model), ['model']),
       title: 'Motion Control',
       videoMode: 'reference',
     });

@@ -1,4 +1,7 @@
-import { getRequestedAspectRatio } from '../../../shared/models/aspect-ratio.ts';
+import {
+  getRequestedAspectRatio,
+  parseAspectRatioLabel,
+} from '../../../shared/models/aspect-ratio.ts';
 import type { NodeFeed } from '../../../shared/models/node-feed.ts';
 import {
   orderFrames,
@@ -7,6 +10,7 @@ import {
 } from '../../../shared/models/video-mode.ts';
 import {
   canGenerateNode,
+  isReferenceNodeType,
   isVideoNodeType,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
@@ -15,7 +19,11 @@ import { parentsOf } from '../inputs/connections.ts';
 import { getTrimSource } from '../inputs/trim-source.ts';
 import { getVideoSetup } from '../inputs/video-setup.ts';
 import type { NodeIndex } from '../node-index.ts';
-import { getNodeDisplayUrl, getResultAspectRatio } from '../results/shown-picture.ts';
+import {
+  getNodeDisplayUrl,
+  getResultAspectRatio,
+  shownResultIndex,
+} from '../results/shown-picture.ts';
 
 /** The inputs of a node, including those that must be generated before it. */
 export function getNodeFeed(
@@ -35,7 +43,9 @@ export function getNodeFeed(
       ? resolveVideoMode({ connectedNodes: inputs, videoMode: node.videoMode })
       : setup.mode;
   const inOrder = mode === 'frame-to-frame' ? orderFrames(node, inputs) : inputs;
-  const ratios = inOrder.map((input) => {
+  const isAsset = (input: VideoInput | undefined) => !!input && isReferenceNodeType(input.type);
+  const shaping = [...inOrder.filter((input) => !isAsset(input)), ...inOrder.filter(isAsset)];
+  const ratios = shaping.map((input) => {
     const media = input && findMeasured(input, nodes);
     return media && (getResultAspectRatio(media) ?? getRequestedAspectRatio(media));
   });
@@ -43,9 +53,26 @@ export function getNodeFeed(
     inputs,
     mode,
     ratio: ratios.find(Boolean),
+    ownRatio: getOwnRatio(node),
     lines: countLines(inputs, nodes),
     isIncomplete: parents.some((parent) => parent.type !== 'Text' && !getNodeDisplayUrl(parent)),
   };
+}
+
+/**
+ * The shape of the node's result: the one that was ordered, as long as the model has kept to it roughly.
+ * The nearest option to the measured one may be another.
+ */
+function getOwnRatio(node: WorkflowNode) {
+  if (!getNodeDisplayUrl(node)) return undefined;
+  const made = getResultAspectRatio(node);
+  const { aspectRatio } =
+    (node.type === 'Video'
+      ? node.lastVideoGenerationSettings
+      : node.carouselSettings?.[shownResultIndex(node)]) ?? {};
+  const ordered = parseAspectRatioLabel(aspectRatio);
+  const isKept = ordered && made && Math.abs(Math.log(made / ordered)) < 0.1;
+  return isKept ? ordered : made;
 }
 
 /** The node whose measures an input has. A clip that isn't cut yet has those of the whole one. */

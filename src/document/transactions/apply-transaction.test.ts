@@ -3,7 +3,7 @@ import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
 import { resetSessionModelMemory } from '../../models/model-memory.ts';
-import { rememberNodeModelSettings } from '../../models/model-settings.ts';
+import { rememberChoices } from '../../models/model-settings.ts';
 import { indexNodes } from '../node-index.ts';
 import { apply, CAPABILITIES, documentOf, MOTION_CONTROL } from './testing.ts';
 
@@ -215,7 +215,7 @@ test('a picture for which no size is named gets that of a new card, and not the 
   expect(sizeOf()).toEqual(['1:1', '1K']);
   const imageModel = 'morlavex-nano-banana-2';
   const size = { aspectRatio: '3:2', resolution: '2K' };
-  rememberNodeModelSettings(makeNode('last', 'Image', { imageModel, ...size }));
+  rememberChoices(makeNode('last', 'Image', { imageModel, ...size }));
   expect(sizeOf()).toEqual(['3:2', '2K']);
   resetSessionModelMemory();
 });
@@ -270,9 +270,9 @@ test('only another model than the present one is a choice, since agents repeat t
   const choiceAfter = (patch: object) =>
     nodesOf(apply(documentOf(image), [update('image', patch)])).get('image')?.choice;
   expect(choiceAfter({ prompt: 'Snow', imageModel: 'rich' })).toEqual(choice);
-  expect(
-    choiceAfter({ imageModel: 'plain', aspectRatio: '1:1', resolution: '1K' }),
-  ).toBeUndefined();
+  const given = ['aspectRatio', 'resolution', 'model'];
+  const settings = { aspectRatio: '1:1', resolution: '1K' };
+  expect(choiceAfter({ imageModel: 'plain', ...settings })).toEqual({ given });
 });
 
 test('a copy of a node without a callout code gets a number of its own', () => {

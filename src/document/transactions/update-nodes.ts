@@ -2,7 +2,12 @@ import { bindTurnIntentToUpdate } from '../../../shared/agent/bind-turn-intent.t
 import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
 import { extractPastedLinkUrl } from '../../../shared/link-urls.ts';
 import { getNodeModelId } from '../../../shared/models/model-settings.ts';
-import { chooseModel, withNewChoice } from '../../../shared/models/node-choice.ts';
+import {
+  chooseModel,
+  listChoices,
+  withGiven,
+  withNewChoice,
+} from '../../../shared/models/node-choice.ts';
 import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { duplicateNodeWithPatch } from '../changes/duplicate.ts';
 import { getConnectedInputs } from '../inputs/connected-inputs.ts';
@@ -36,9 +41,12 @@ export function applyUpdate(update: NodeUpdate, place: number, draft: Transactio
     validateReferencePatch(node, patch, draft.nodes(), referenceAssets);
   refuseIf(objection, 'patchInvalid');
 
+  const chosen = isChosen ? patch : others;
   const changes = {
-    ...settled,
-    ...withNewChoice(node, isChosen ? patch : others),
+    ...withGiven(
+      { choice: node.choice, ...settled, ...withNewChoice(node, chosen) },
+      listChoices(chosen),
+    ),
     ...followMoment(node, patch, draft),
     ...(target.type === 'Text' && patch.prompt && { textMode: 'editing' }),
     ...(target.type === 'Link' && patch.prompt !== undefined && writtenLink(patch.prompt)),
