@@ -1,3 +1,4 @@
+import { labelOfResolution } from '../catalog/resolution-labels.ts';
 import {
   type ModelSettings,
   pickModelSettings,
@@ -7,7 +8,7 @@ import {
 import type { ChoiceName, NodeChoice, NodePatch, WorkflowNode } from '../workflow-node.ts';
 import { nearestAspectLabel, parseAspectRatioLabel } from './aspect-ratio.ts';
 import { settingsForImageModel } from './image-choices.ts';
-import { getNodeModelId, switchModelKeepingVariant } from './model-settings.ts';
+import { getFirstSettings, getNodeModelId, switchModelKeepingVariant } from './model-settings.ts';
 import { isFastVariant, settingsForVideoModel } from './video-choices.ts';
 
 /** A node, as far as its model and its settings are concerned. */
@@ -135,15 +136,18 @@ export function chooseModel(
   // Whoever chooses the model that has taken the place of another keeps what it shows.
   const start = modelId === getNodeModelId(node) ? { ...remembered, ...node } : remembered;
   const { unchosen = [], added = [], given: others = [] } = before.choice ?? {};
-  const isNew = (name: SettingOf) => before[name] === undefined || added.includes(name);
-  const names = SETTING_NAMES.filter((name) => isNew(name) && start[name] !== undefined);
+  const reset = resetOtherMeaning(before, modelId);
+  const isNew = (name: SettingOf) =>
+    before[name] === undefined || added.includes(name) || name in reset;
+  const first = { ...reset, ...start };
+  const names = SETTING_NAMES.filter((name) => isNew(name) && first[name] !== undefined);
   const chosen = {
     ...before,
     ...Object.fromEntries(added.map((name) => [name, undefined])),
-    ...Object.fromEntries(names.map((name) => [name, start[name]])),
+    ...Object.fromEntries(names.map((name) => [name, first[name]])),
     [modelField(node)]: modelId,
     choice: {
-      unchosen: [...unchosen.filter((name) => !added.includes(name)), ...names],
+      unchosen: [...unchosen.filter((name) => !added.includes(name) && !isNew(name)), ...names],
       added: names,
       given: others.filter((name) => name !== 'model'),
       variant: isFastVariant(modelId) ? undefined : variant,
@@ -155,10 +159,23 @@ export function chooseModel(
 
 /** The change to another model, with all settings that it supports. */
 export function giveModel(node: GeneratingNode, modelId: string, inputCount: number): NodePatch {
-  const settings = pickModelSettings(node);
+  const settings = { ...pickModelSettings(node), ...resetOtherMeaning(node, modelId) };
   return node.type === 'Video'
     ? { videoModel: modelId, ...settingsForVideoModel(modelId, settings) }
     : { imageModel: modelId, ...settingsForImageModel(modelId, inputCount, settings) };
+}
+
+/**
+ * The first resolution of another model, if it calls something else by the name of the present one, which
+ * nobody has chosen: GPT Image 2 would draw carelessly in what is a common size elsewhere.
+ */
+function resetOtherMeaning(node: GeneratingNode, modelId: string): ModelSettings {
+  const { resolution, choice } = node;
+  if (!resolution || !choice?.unchosen?.includes('resolution')) return {};
+  const [before, now] = [getNodeModelId(node), modelId].map((id) =>
+    labelOfResolution(id, resolution),
+  );
+  return before === now ? {} : { resolution: getFirstSettings(modelId).resolution };
 }
 
 /**

@@ -405,6 +405,27 @@ test.each([
   expect(card().aspectRatio).toBe('16:9');
 });
 
+test.each([
+  [undefined, 'Auto'],
+  ['2K', '2K'],
+])(
+  'GPT Image 2 takes a size that was chosen (%s) for its care, and no other',
+  (chosen, expected) => {
+    setKeys(['openai', 'google']);
+    addCard('Image');
+    if (chosen) {
+      chooseModel('card', 'gemini-pro');
+      changeSettings('card', { resolution: chosen });
+    }
+    const before = orderOf(card());
+    chooseModel('card', 'gpt-image-2');
+    look();
+    expect(card().resolution).toBe(expected);
+    chooseModel('card', before.modelId!);
+    expect(orderOf(card())).toEqual(before);
+  },
+);
+
 test('the model and the shape that an assistant or a recipe gives a card are not for the next one', () => {
   addCard('Image');
   chooseModel('card', 'fal-nano-banana-2');
