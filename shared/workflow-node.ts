@@ -221,6 +221,8 @@ interface NodeInputs {
   linkedVideoNodeId?: string;
   /** The inputs that the last run used. */
   generationInputs?: GenerationInput[];
+  /** How many connected texts the last run used. */
+  generationTextCount?: number;
   referenceId?: string;
   referenceAssetId?: string;
   referenceKind?: ReferenceKind;

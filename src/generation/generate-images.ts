@@ -10,7 +10,7 @@ import { getImageInputs } from './image-inputs.ts';
 import { addPictures, describeMissingPictures } from './image-outcome.ts';
 import { buildImageRequest, countVariations } from './image-request.ts';
 import { pendingPatch } from './requests.ts';
-import type { Maker, Run } from './run.ts';
+import { type Maker, noteInputs, type Run } from './run.ts';
 
 /** Generates the pictures of a node, in one request or in one request each. */
 export const generateImages: Maker = async (run, workflowId, { generateImage }) => {
@@ -27,16 +27,15 @@ export const generateImages: Maker = async (run, workflowId, { generateImage }) 
     throw new Failure('No image data returned from server');
   };
 
-  run.change(withoutVariations);
+  run.change((latest) => ({
+    ...withoutVariations(latest),
+    ...(node.type === 'Image' && noteInputs(run, generationInputs)),
+  }));
   const isOneEach = getImageGenerationAttemptCount(request.imageModel, count) > 1;
   const made = isOneEach
     ? await generateVariations(run, count, requestImageGeneration)
     : await makeTogether(run, count, requestImageGeneration);
-  run.change((latest) => {
-    const patch = patchOf(made, latest);
-    const tellsInputs = patch.resultUrl && node.type === 'Image';
-    return { errorMessage: undefined, ...patch, ...(tellsInputs && { generationInputs }) };
-  });
+  run.change((latest) => ({ errorMessage: undefined, ...patchOf(made, latest) }));
 };
 
 async function makeTogether(

@@ -10,7 +10,7 @@ import { freshMediaUrl } from '../document/results/media-key.ts';
 import { addGenerations } from '../document/results/result-generations.ts';
 import { addVideoResults, videoSettingsOf } from '../document/results/video-results.ts';
 import { pendingPatch } from './requests.ts';
-import type { Maker, Run } from './run.ts';
+import { type Maker, noteInputs, type Run } from './run.ts';
 import { getVideoInputs, type VideoInputs } from './video-inputs.ts';
 
 type ExtractLastVideoFrame = (clip: WorkflowNode) => Promise<string>;
@@ -38,7 +38,7 @@ export const generateVideo: Maker = async (
     webSearch: told.webSearch,
     autoCrop: told.autoCrop,
   } satisfies Record<OrderField<'video'>, unknown>;
-  run.change({ generationCancelable: false });
+  run.change({ generationCancelable: false, ...noteInputs(run, generationInputs) });
   const answer = await generateVideo(
     withoutUndefined({
       workflowId,
@@ -63,7 +63,6 @@ export const generateVideo: Maker = async (
     ...addVideoResults(latest, [resultUrl], videoSettingsOf(node)),
     ...addGenerations(latest, [answer]),
     resultAspectRatio: slashRatio(sourceRatio ?? node.aspectRatio),
-    generationInputs,
     isUploadedAsset: false,
     errorMessage: undefined,
   }));

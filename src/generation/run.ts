@@ -5,8 +5,9 @@ import type {
 } from '../../shared/generation-requests.ts';
 import type { Payload } from '../../shared/ipc-contracts.ts';
 import type { ClipMeasures } from '../../shared/models/source-settings.ts';
-import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import type { GenerationInput, NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import type { NodeUpdate } from '../document/document.ts';
+import { getConnectedTexts } from '../document/inputs/prompt.ts';
 import type { NodeIndex } from '../document/node-index.ts';
 
 /** The queue job for which the run was started, if there is one. */
@@ -34,6 +35,18 @@ export interface Run extends Omit<RunContext, 'jobId' | 'nodes'> {
   latest(): WorkflowNode;
   change(update: NodeUpdate): void;
 }
+
+/**
+ * The fields that say what goes along with the order. They are set before it is sent, since its result may
+ * come after a restart.
+ */
+export const noteInputs = (
+  { node, nodes }: Run,
+  generationInputs: readonly GenerationInput[],
+): NodePatch => ({
+  generationInputs: [...generationInputs],
+  generationTextCount: getConnectedTexts(node, nodes).length,
+});
 
 /** The requests that generate, trim and save media. */
 export interface MediaServices {

@@ -107,7 +107,10 @@ function fail(run: Run, error: unknown, workflowId?: string) {
     return;
   }
   const { jobId, runId } = run;
+  const { generationInputs, generationTextCount } = run.node;
   run.change({
+    generationInputs,
+    generationTextCount,
     generationCancelable: undefined,
     ...describeFailure(run.node, error, { instanceId: jobId, workflowId, runId, jobId }),
   });

@@ -12,6 +12,8 @@ const BEFORE_RUN = [
   'imageVariations',
   'providerGeneration',
   'resultGenerations',
+  'generationInputs',
+  'generationTextCount',
   'errorMessage',
   'generationErrorDetails',
 ] as const;

@@ -13,7 +13,8 @@ const RESULTS: Fields = [
   ...(['resultUrl', 'resultUrls', 'resultAspectRatio', 'resultAspectRatios'] as const),
   ...(['carouselSettings', 'lastVideoGenerationSettings', 'lastFrame', 'inputUrl'] as const),
   ...(['isUploadedAsset', 'uploadedAssetMimeType', 'isEditedAsset'] as const),
-  ...(['providerGeneration', 'resultGenerations', 'generationInputs'] as const),
+  ...(['providerGeneration', 'resultGenerations'] as const),
+  ...(['generationInputs', 'generationTextCount'] as const),
 ];
 
 type Source = 'own' | 'other' | undefined;

@@ -4,6 +4,7 @@ import { useQueueWait } from '../../queue/index.ts';
 import { showResult } from '../actions/show-result.ts';
 import { Hint } from './Hint.tsx';
 import { useLostInput } from './use-lost-input.ts';
+import { useMissingInputs } from './use-missing-inputs.ts';
 import { useModelNotice } from './use-model-notice.ts';
 
 interface NodeNoticeProps {
@@ -13,9 +14,10 @@ interface NodeNoticeProps {
   need: ReactNode;
 }
 
-/** The most important message about a node before it is generated: one at a time. */
+/** The most important messages about a node before it is generated. */
 export function NodeNotice({ id, model, need }: NodeNoticeProps) {
   const aboutModel = useModelNotice(id, model);
+  const missing = useMissingInputs(id);
   const lost = useLostInput(id);
   const { reason, startNodeId } = useQueueWait(id);
   // A node that only "Generate" would start uses the settings of that moment, so it can still be
@@ -43,5 +45,6 @@ export function NodeNotice({ id, model, need }: NodeNoticeProps) {
       </Hint>
     );
   }
-  return aboutModel && <Hint>{aboutModel}</Hint>;
+  const told = [missing, aboutModel].filter(Boolean).join(' ');
+  return told && <Hint>{told}</Hint>;
 }

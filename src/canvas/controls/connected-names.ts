@@ -3,7 +3,7 @@ import { classifyInputNodes } from '../../../shared/models/video-mode.ts';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { parentsOf } from '../../document/inputs/connections.ts';
-import { getPromptSources } from '../../document/inputs/prompt.ts';
+import { getConnectedTexts } from '../../document/inputs/prompt.ts';
 import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { useScene } from '../../document/store.ts';
@@ -49,8 +49,4 @@ export const connectedReferenceNodes = (node: WorkflowNode, index: NodeIndex) =>
   parentsOf(node, index).filter(({ type }) => isReferenceNodeType(type));
 
 /** The texts connected to the node, which are sent before its own prompt. */
-export const useConnectedTexts = (id: string) =>
-  useParents(id, (node, index) => {
-    const sources = new Set<object>(getPromptSources(node, index));
-    return parentsOf(node, index).filter((parent) => parent.type === 'Text' && sources.has(parent));
-  });
+export const useConnectedTexts = (id: string) => useParents(id, getConnectedTexts);

@@ -27,6 +27,7 @@ const RESULTS: readonly (keyof NodePatch)[] = [
   'selectedVideoFrameTime',
   'selectedVideoFrameSourceNodeId',
   'generationInputs',
+  'generationTextCount',
 ];
 const PROGRESS: readonly (keyof NodePatch)[] = [
   'errorMessage',

@@ -32,6 +32,7 @@ export function overwritePicture(
     ...NO_VIDEO_FRAME,
     providerGeneration: undefined,
     generationInputs: undefined,
+    generationTextCount: undefined,
     detectedFaces: undefined,
     faceDetectionStatus: undefined,
     errorMessage: undefined,

@@ -234,6 +234,7 @@ const fields = {
       }),
     ),
   ),
+  generationTextCount: count,
   referenceId: label,
   referenceAssetId: label,
   referenceKind: optional(z.enum(['style', 'character', 'product', 'background'])),

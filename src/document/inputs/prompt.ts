@@ -21,6 +21,12 @@ export function getPromptSources(node: WorkflowNode, nodes: NodeIndex) {
   });
 }
 
+/** The connected texts whose words are sent. */
+export function getConnectedTexts(node: WorkflowNode, nodes: NodeIndex) {
+  const sources = new Set<object>(getPromptSources(node, nodes));
+  return parentsOf(node, nodes).filter((parent) => parent.type === 'Text' && sources.has(parent));
+}
+
 const wordsOf = ({ prompt = '' }: { prompt?: string }) => prompt.trim();
 
 /** The whole prompt of a generation. */

@@ -1,0 +1,49 @@
+import { expect, test } from 'vitest';
+import { ALL_MODEL_IDS } from '../../../shared/providers.ts';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
+import { remapPastedNodes } from '../../document/files/pasted-nodes.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { openWindow, stopTime } from '../../generation/testing.ts';
+import { describeMissingInputs } from './missing-inputs.ts';
+
+stopTime();
+
+const photos = ['one', 'two', 'three', 'four'].map((id) =>
+  makeNode(id, 'Image', { status: 'success', resultUrl: `/library/images/${id}.png` }),
+);
+const style = makeNode('style', 'Text', { prompt: 'in ink' });
+const RESULT = { status: 'success', resultUrl: '/library/images/made.png' } as const;
+
+const CASES: Record<string, [change: (card: WorkflowNode) => WorkflowNode, told?: string]> = {
+  'stays as it was made': [(card) => card],
+  'is pasted': [
+    (card) => remapPastedNodes([card])[0]!,
+    'This picture was made from 4 others and a connected text. The next gets none.',
+  ],
+  'has lost two photos': [
+    (card) => ({ ...card, parentIds: ['style', 'one', 'two'] }),
+    'This picture was made from 4 others and a connected text. The next gets only 2 others and a connected text.',
+  ],
+  'has a model that takes fewer': [
+    (card) => ({ ...card, imageModel: 'pika-grok-imagine-image-quality' }),
+    'This picture was made from 4 others and a connected text. The next gets only 3 others and a connected text.',
+  ],
+};
+
+test.each(Object.entries(CASES))(
+  'a card that %s says what no longer goes along',
+  async (_, [change, told]) => {
+    const fields = {
+      imageModel: 'gpt-image-2',
+      parentIds: ['style', 'one', 'two', 'three', 'four'],
+    };
+    const { press, answer, node, canvas } = openWindow(fields, [...photos, style]);
+    await press();
+    // The result of such an order is fetched later, perhaps after a restart.
+    await answer(0, { status: 'pending' });
+    const card = change({ ...node()!, ...RESULT });
+    const nodes = indexNodes([...canvas.getState().nodes.filter(({ id }) => id !== 'a'), card]);
+    expect(describeMissingInputs(card, nodes, new Set(ALL_MODEL_IDS))).toBe(told);
+  },
+);

@@ -1,0 +1,13 @@
+import { indexNodes } from '../../document/node-index.ts';
+import { useNodes } from '../../document/store.ts';
+import { useActiveModelIds } from '../../models/available-models.ts';
+import { describeMissingInputs } from './missing-inputs.ts';
+
+export function useMissingInputs(id: string) {
+  const activeIds = useActiveModelIds();
+  return useNodes((nodes) => {
+    const index = indexNodes(nodes);
+    const node = index.get(id);
+    return node && describeMissingInputs(node, index, activeIds);
+  });
+}
