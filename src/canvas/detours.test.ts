@@ -386,7 +386,7 @@ test.each([
   ['hero', 'upright photo'].forEach(connect);
   look();
   expect(card().aspectRatio).toBe('9:16');
-  canvas.amend({ kind: 'patch', id: 'card', patch: made('768/1344') });
+  canvas.changeWithoutUndo({ kind: 'patch', id: 'card', patch: made('768/1344') });
   change();
   look();
   expect(card().aspectRatio).toBe('9:16');
