@@ -234,7 +234,7 @@ const fields = {
       }),
     ),
   ),
-  generationTextCount: count,
+  generationTextCount: wholeUpTo(1000),
   referenceId: label,
   referenceAssetId: label,
   referenceKind: optional(z.enum(['style', 'character', 'product', 'background'])),
