@@ -1,3 +1,4 @@
+import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import {
   type AgentToolCall,
   type AgentToolResult,
@@ -9,22 +10,22 @@ import { cleanTitle, compactEvents } from './run-client-form.ts';
 import type { AgentRunRecord, RunHead, RunModelOptions } from './run-record.ts';
 
 /**
- * The content of a run's file: without the user's sign-in, and with the events only after the run
- * has ended.
+ * The content of a run's file, without the user's sign-in. After the run has ended, it contains the events,
+ * but no longer the whole canvas, which only the model needed.
  */
 export function toRunFile(run: AgentRunRecord) {
   const { effectiveMessage, canvasContext, attachments, systemPrompt } = run;
+  const hasEnded = isFinishedRunStatus(run.status);
   return {
     ...headOf(run),
     title: run.title || undefined,
-    events: isFinishedRunStatus(run.status) ? compactEvents(run) : [],
+    events: hasEnded ? compactEvents(run) : [],
     transcript: run.transcript,
     conversationHistory: run.conversationHistory,
     pendingToolCallIds: [...run.pendingToolCalls.keys()],
     effectiveMessage,
-    canvasContext,
     attachments,
-    systemPrompt,
+    ...(!hasEnded && { canvasContext, systemPrompt }),
     modelOptions: withoutSecrets(run.modelOptions),
     workflowAgentState: run.workflowAgentState,
     pendingToolCalls: [...run.pendingToolCalls.values()],
@@ -87,7 +88,7 @@ export function readRunRecord(stored: unknown, runId: string): AgentRunRecord | 
     ...head,
     conversationHistory: listOf(run.conversationHistory),
     effectiveMessage: run.effectiveMessage ?? head.message,
-    canvasContext: run.canvasContext!,
+    canvasContext: fieldsOf(run.canvasContext) as unknown as AgentCanvasContext,
     attachments: listOf(run.attachments),
     systemPrompt: run.systemPrompt ?? '',
     modelOptions: fieldsOf(run.modelOptions) as RunModelOptions,

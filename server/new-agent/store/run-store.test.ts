@@ -105,16 +105,20 @@ test('a finished run leaves the memory, and is found again when somebody asks fo
   expect(store.getRun(runId)?.title).toBe('Rain');
 });
 
-test('a conversation is read without the canvases of its turns, which are a thousand times as large', () => {
+test('a finished run keeps no canvas, which is a thousand times as large', () => {
   const { folder, store } = openStore();
   const run = beginAnswer(store);
   store.updateRunStatus(run, 'completed');
   store.close();
   const shown = store.listRuns({ conversationId: 'chat', full: true });
   const file = join(folder, `${run.runId}.json`);
-  // What comes after the shown part can't be read any more.
   const text = readFileSync(file, 'utf8');
-  writeFileSync(file, text.slice(0, text.indexOf('"canvasContext"')));
+  expect(text).not.toContain('canvasContext');
+  // What comes after the shown part isn't read, since earlier versions kept the canvas there.
+  writeFileSync(
+    file,
+    text.slice(0, text.indexOf('"attachments": [', text.indexOf('"effectiveMessage"'))),
+  );
   expect(shown).toMatchObject([{ events: [{}, {}], transcript: [{}] }]);
   expect(reopen(folder).listRuns({ conversationId: 'chat', full: true })).toEqual(shown);
 });
