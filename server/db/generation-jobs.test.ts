@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { DatabaseSync } from 'node:sqlite';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { type AppDatabase, openDatabase } from './database.ts';
 import {
@@ -151,6 +152,20 @@ test('finds and lists jobs', () => {
   expect(ids(jobs.listGenerationJobs({ workflowId: 'w' }))).toEqual(['first', 'third', 'second']);
   expect(ids(jobs.listGenerationJobsForNode('w', 'n'))).toEqual(['third', 'second', 'first']);
   expect(ids(jobs.listRecoverableGenerationJobs())).toEqual(['second', 'third']);
+});
+
+test('looking for unfinished jobs doesn’t read those that have ended', () => {
+  const prepare = vi.spyOn(DatabaseSync.prototype, 'prepare');
+  createGenerationJobs(database).listUnfinishedGenerationJobs();
+  const queries = prepare.mock.calls
+    .map(([sql]) => sql)
+    .filter((sql) => /WHERE status IN/.test(sql));
+  prepare.mockRestore();
+  expect(queries).toHaveLength(3);
+  for (const query of queries) {
+    const plan = database.getDb().prepare(`EXPLAIN QUERY PLAN ${query}`).all();
+    expect(JSON.stringify(plan)).toMatch(/idx_generation_jobs_(?:unfinished|created_at)/);
+  }
 });
 
 test('limits of a list', () => {

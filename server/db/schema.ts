@@ -1,5 +1,5 @@
 import type { DatabaseSync } from 'node:sqlite';
-import { Failure } from '../../shared/failure.ts';
+import { Failure, messageOf } from '../../shared/failure.ts';
 import { inTransaction } from './transaction.ts';
 
 /**
@@ -81,6 +81,15 @@ const STEPS = [
     ON generation_jobs (provider_id, provider_task_id);`,
 ];
 
+/**
+ * The backend looks for unfinished jobs every half minute. Without these indexes it would read all jobs each
+ * time. They change no data, so they need no migration.
+ */
+const INDEXES = `
+  CREATE INDEX IF NOT EXISTS idx_generation_jobs_unfinished
+    ON generation_jobs (updated_at) WHERE status IN ('queued', 'running');
+  CREATE INDEX IF NOT EXISTS idx_generation_jobs_created_at ON generation_jobs (created_at);`;
+
 const SCHEMA_VERSION = STEPS.length;
 
 /**
@@ -90,7 +99,20 @@ const SCHEMA_VERSION = STEPS.length;
 export function initializeDatabase(db: DatabaseSync, backUp: (reason: string) => void) {
   db.exec('CREATE TABLE IF NOT EXISTS app_meta (key TEXT PRIMARY KEY, value TEXT NOT NULL)');
   const version = versionOf(db);
-  if (version >= SCHEMA_VERSION) return;
+  if (version < SCHEMA_VERSION) migrate(db, version, backUp);
+  if (version <= SCHEMA_VERSION) addIndexes(db);
+}
+
+function addIndexes(db: DatabaseSync) {
+  try {
+    db.exec(INDEXES);
+  } catch (error) {
+    // A full disk must not keep the library closed.
+    console.warn('[Database] The indexes are added at the next start:', messageOf(error));
+  }
+}
+
+function migrate(db: DatabaseSync, version: number, backUp: (reason: string) => void) {
   backUp(`pre-migration-v${version}-to-v${SCHEMA_VERSION}`);
   inTransaction(db, () => {
     STEPS.forEach((step, index) => {
