@@ -1,7 +1,10 @@
-import { sanitizeUntrustedErrorMessage, withoutSecrets } from './browser-safe-error.ts';
+import { sanitizeUntrustedErrorMessage } from './browser-safe-error.ts';
 import { joinSentences } from './failure-text.ts';
 import { fieldsOf, filledTextOf } from './fields.ts';
 import { MORLAVEX_PROVIDER_ID } from './morlavex-managed-models.ts';
+import { MAY_HAVE_BEEN_CHARGED } from './services/charge-warning.ts';
+import { findRefusal, type Refusal } from './services/refusals.ts';
+import { shortReason } from './services/short-reason.ts';
 
 const PROVIDER_LABELS: Record<string, string> = {
   pika: 'Pika',
@@ -29,13 +32,13 @@ const REPORTED_NAMES: Record<string, string> = {
 
 const OUTSIDE_PROVIDERS = ['pika', 'fal', 'kie', 'runware', 'openrouter', 'xai'];
 
+/** What helps for Pika's own codes. */
 const RETRY_OR_SWITCH = 'Retry the same request. If it fails again, switch provider.';
 const WAIT_OR_SWITCH = 'Wait a moment, then retry. If it keeps failing, switch provider.';
-const CHANGE_PROMPT = 'Change the prompt or references and try again.';
 const ACTIONS: Record<string, string> = {
   credential_missing: 'Connect the provider in Settings → API Providers, then retry.',
   invalid_input: 'Check the prompt, duration, resolution, and connected references, then retry.',
-  content_moderation: CHANGE_PROMPT,
+  content_moderation: 'Change the prompt or references and try again.',
   insufficient_balance: 'Add credit in Pika provider settings, then retry.',
   membership_required: 'This Pika model needs an upgraded Pika account.',
   rate_limited: 'Wait a moment, then retry.',
@@ -48,44 +51,20 @@ const ACTIONS: Record<string, string> = {
   internal: 'Retry shortly. If it keeps failing, switch provider.',
 };
 
-const ADD_CREDIT = 'Add credit to your account, then retry.';
-const OTHER_MODEL = 'Choose another model, then retry.';
-
-const outOfCredit =
-  /insufficient(?! permission)|not enough|(?:no|any|out of) credit|current quota|billing|payment required/i;
-
-/** What helps when a service gives no code of its own, by what its words say. */
-const SAID_ACTIONS: [RegExp, string][] = [
-  [/moderat|safety|content polic|provider policy|flagged|prohibited/i, CHANGE_PROMPT],
-  [outOfCredit, ADD_CREDIT],
-  [/(?:model\b.*|location|country|region) is not supported/i, OTHER_MODEL],
-  [/maintenance|unavailable|overloaded|(?:internal|unknown) error/i, WAIT_OR_SWITCH],
-];
-const STATUS_ACTIONS: Record<number, string> = {
-  402: ADD_CREDIT,
-  403: OTHER_MODEL,
-  404: OTHER_MODEL,
-  410: OTHER_MODEL,
-  413: 'Use fewer or smaller references, then retry.',
-  500: WAIT_OR_SWITCH,
-  502: WAIT_OR_SWITCH,
-  503: WAIT_OR_SWITCH,
-};
-
 const unavailable =
   /managed model service is temporarily unavailable|managed model request failed|the generation service is temporarily unavailable/i;
 /** The sentences that stand for words that can't be shown. */
 const notTheirWords = /^Provider (?:authorization failed|request limit reached|allowance reached)/;
 const UNNAMED = /^(?:LiteLLM|Provider(?= request limit| allowance))/;
-const refusedKey = /(?:managed model|provider) authorization failed/i;
-const requestLimit = /^Provider request limit reached/;
-const namesBadKey =
-  /(?:incorrect|invalid|expired) api key|api key (?:not valid|expired|was reported)/i;
 const givesNoReason = /generation failed\.?$/i;
 const refusedImage = /unable to process input image|invalid_argument/i;
 const explainedImage = /pika|could not generate|could not read/i;
 const tellsWhatToDo =
-  /try again|choose |before you run it again|retry|re-attach|switch to|check (?:the|your)|add (?:\w+ )?credit|top up|sign in|provider settings/i;
+  /choose |before you run it again|re-attach|switch to|check (?:the|your)|add (?:\w+ )?credit|top up|sign in|provider settings|please (?:go to|contact)|enable it|rephras|different prompt|modify your|purchase more|remove the|change the/i;
+/** This is advice only where nothing has to be changed. */
+const tellsToRetry = /try again|retry/i;
+/** Such a sentence is left out where trying again doesn't help. */
+const vainAdvice = /(?<=[.!?])\s*(?:please )?(?:try again|retry)(?: later)?\.?$/i;
 
 interface GenerationErrorSource {
   message?: string;
@@ -116,13 +95,13 @@ export function presentGenerationError(source: GenerationErrorSource): Presented
   const { label, code, statusCode, providerMessage } = failure;
   const { providerId, modelName } = source;
   const message = wordFailure(failure);
-  const action = tellsWhatToDo.test(message) ? undefined : findAction(failure);
+  const action = tellsWhatHelps(message, failure.refusal) ? undefined : findAction(failure);
   const isSaid = providerMessage && message.toLowerCase().includes(providerMessage.toLowerCase());
   return {
     message,
     badge: summarizeGenerationError(message, providerId),
     detail: formatGenerationErrorContext({ providerId, modelName, statusCode, code }),
-    action: label ? action?.replace('your account', `your ${label} account`) : action,
+    action: action && withName(action, label),
     providerLabel: label,
     providerMessage: isSaid ? undefined : providerMessage,
     code,
@@ -131,20 +110,31 @@ export function presentGenerationError(source: GenerationErrorSource): Presented
 
 type ReadFailure = ReturnType<typeof readFailure>;
 
+const withName = (text: string, label = '') =>
+  text.replaceAll('{service}', label).replace('your  ', 'your ');
+
+/** Whether the sentence contains the advice already. */
+const tellsWhatHelps = (message: string, refusal: Refusal | undefined) =>
+  tellsWhatToDo.test(message) || ((!refusal || refusal.passes) && tellsToRetry.test(message));
+
 function readFailure({ message = '', statusCode = 0, ...source }: GenerationErrorSource) {
-  const received = withoutReferences(message);
+  const received = shortReason(message);
   const provider = normalizeProviderId(source.providerId);
   const code = readCode(source.code) ?? readCode(source.providerError);
+  const ownCode = code === NAMELESS ? undefined : code;
+  const isUncertain = message.includes(MAY_HAVE_BEEN_CHARGED);
   return {
     received,
-    // Some services answer so with another status, and a job that is found again has lost its own.
-    statusCode: namesBadKey.test(received) ? 401 : statusCode,
+    statusCode,
     provider,
     label: provider && labelOf(provider),
     isOutside: provider !== undefined && OUTSIDE_PROVIDERS.includes(provider),
     modelId: source.modelId?.toLowerCase() ?? '',
     code,
     codeAction: code && ACTIONS[code],
+    refusal: isUncertain
+      ? undefined
+      : findRefusal({ ...source, message, statusCode, code: ownCode }),
     providerMessage: readProviderMessage(source.providerError),
     wasUnavailable: unavailable.test(received),
   };
@@ -152,28 +142,18 @@ function readFailure({ message = '', statusCode = 0, ...source }: GenerationErro
 
 /** The sentence for people. Each step replaces words of the one before it that would mislead them. */
 function wordFailure(failure: ReadFailure) {
-  const { received, statusCode, provider, label, isOutside, code, providerMessage } = failure;
+  const { received, statusCode, provider, label, isOutside, code, refusal } = failure;
   const isManaged = provider === undefined || provider === MORLAVEX_PROVIDER_ID;
+  if (!isManaged && refusal?.sentence) return withName(refusal.sentence, label);
   const couldNot = isOutside ? `${label} could not complete this generation.` : undefined;
-  let message = sanitizeUntrustedErrorMessage(received, {
-    statusCode,
+  let message = sanitizeUntrustedErrorMessage(isManaged ? received : ownWordsIn(failure), {
+    // The general sentences for refusals are about the managed models.
+    statusCode: isManaged || statusCode >= 500 ? statusCode : 0,
     fallback: couldNot ?? 'Generation failed',
     managed: isManaged,
   });
   if (couldNot && unavailable.test(message)) message = couldNot;
-  if (!isManaged && refusedKey.test(message)) {
-    // With status 403 the key is known, and the service says what its account lacks.
-    message =
-      statusCode === 403
-        ? (providerMessage ??
-          `${label} rejected this request. Check your ${label} account access for this model.`)
-        : `${label} rejected this request. Check your key in Settings → API Providers.`;
-  }
-  // Somebody without credit would wait for nothing.
-  if (provider !== MORLAVEX_PROVIDER_ID && requestLimit.test(message)) {
-    const words = [providerMessage, withoutSecrets(received)];
-    message = words.find((text) => text && outOfCredit.test(text)) ?? message;
-  }
+  if (refusal && !refusal.passes) message = message.replace(vainAdvice, '') || message;
   // Some sentences say neither who refused nor, of our own service, its known name.
   if (label) message = message.replace(UNNAMED, label);
   // These messages are for people who start the backend themselves.
@@ -188,17 +168,23 @@ function wordFailure(failure: ReadFailure) {
     : message;
 }
 
-function findAction({ received, statusCode, label, isOutside, ...failure }: ReadFailure) {
+/** The HTTP statuses with which a service says what the account lacks. */
+const ABOUT_ACCOUNT = [401, 403, 429];
+
+function ownWordsIn({ received, statusCode, providerMessage, label }: ReadFailure) {
+  if (!ABOUT_ACCOUNT.includes(statusCode)) return received;
+  return (
+    providerMessage ??
+    `${label} rejected this request. Check your ${label} account access for this model.`
+  );
+}
+
+function findAction({ received, refusal, label, isOutside, ...failure }: ReadFailure) {
   if (failure.codeAction) return failure.codeAction;
   if (isOutside && failure.wasUnavailable) {
     return `Retry. If the same request works in the ${label} dashboard, copy this error and compare the connected references.`;
   }
-  const [, said] = SAID_ACTIONS.find(([words]) => words.test(received)) ?? [];
-  return (
-    said ??
-    STATUS_ACTIONS[statusCode] ??
-    (givesNoReason.test(received) ? WAIT_OR_SWITCH : undefined)
-  );
+  return refusal?.advice ?? (givesNoReason.test(received) ? WAIT_OR_SWITCH : undefined);
 }
 
 /** The same as one text, for agents. */
@@ -269,15 +255,14 @@ function readCode(source: unknown) {
   return code?.toLowerCase();
 }
 
-/** Leaves out what services add for programmers: where to read more, and numbers for their support. */
-const withoutReferences = (text: string) =>
-  text.split(/For more information on this error|If you believe this is an error/, 1)[0]!.trim();
-
 function readProviderMessage(providerError: unknown) {
   const outer = fieldsOf(providerError);
-  const said = filledTextOf(fieldsOf(outer.error).message) ?? filledTextOf(outer.message);
+  const said =
+    filledTextOf(fieldsOf(outer.error).message) ??
+    filledTextOf(outer.message) ??
+    filledTextOf(outer.detail);
   if (!said) return undefined;
-  const safe = sanitizeUntrustedErrorMessage(withoutReferences(said), {
+  const safe = sanitizeUntrustedErrorMessage(shortReason(said), {
     fallback: '',
     managed: false,
   });

@@ -19,7 +19,6 @@ import type {
 } from '../server/services/providers/provider-adapter.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
 import { hasTaskEnded } from '../shared/services/follow-task.ts';
-import { MAY_HAVE_BEEN_CHARGED } from '../shared/services/paid-request.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
@@ -254,7 +253,7 @@ test.each([
     INTERACT,
     { status: 503, message: 'Overloaded' },
     {
-      message: `Google failed: Overloaded. ${MAY_HAVE_BEEN_CHARGED}`,
+      message: 'Google failed: Overloaded. Nothing was charged.',
       providerError: refused,
       requestSummary: { modelId: 'gemini-pro' },
     },
@@ -272,7 +271,7 @@ test.each([
     PREDICT,
     { status: 503, message: 'Overloaded' },
     {
-      message: `Google failed: Overloaded. ${MAY_HAVE_BEEN_CHARGED}`,
+      message: 'Google failed: Overloaded. Nothing was charged.',
       providerError: refused.error,
       requestSummary: { mappedDuration: 4 },
     },

@@ -205,6 +205,9 @@ const LOST = [
   { status: 503, nonsense: true },
 ];
 
+/** The models of services that promise to charge nothing for failures which they report themselves. */
+const CHARGES_ONLY_RESULTS = /^(?:openrouter|vertex|gemini)-/;
+
 test.each(SERVICES)('$model: an order goes out once, whatever becomes of it', async (service) => {
   const { model, order, nameless } = service;
   const meet = async (fault: object) => {
@@ -226,9 +229,8 @@ test.each(SERVICES)('$model: an order goes out once, whatever becomes of it', as
     return;
   }
   for (const fault of [...LOST, ...(nameless ? [{ answer: nameless }] : [])]) {
-    expect([fault, await meet(fault)]).toEqual([
-      fault,
-      expect.stringContaining(MAY_HAVE_BEEN_CHARGED),
-    ]);
+    const isFree = 'fail' in fault && CHARGES_ONLY_RESULTS.test(model);
+    const money = isFree ? 'Nothing was charged.' : MAY_HAVE_BEEN_CHARGED;
+    expect([fault, await meet(fault)]).toEqual([fault, expect.stringContaining(money)]);
   }
 });

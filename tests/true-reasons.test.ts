@@ -154,7 +154,7 @@ const REFUSALS: [fault: object, reason: RegExp][] = [
   [{ status: 400, message: 'Rejected by the safety system' }, /safety system.* Change the prompt/],
   [
     { status: 500, message: 'Out of order' },
-    /(?:failed|error): Out of order\. .*may have been charged.*look at/,
+    /(?:failed|error): Out of order\. .*(?:may have been charged.*look at|Nothing was charged)/,
   ],
   [{ drop: true }, /The connection to \w+ broke.*may have been charged.*look at/],
 ];

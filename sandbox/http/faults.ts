@@ -12,7 +12,8 @@ import { Answer, type Call, type Fields, type Handler, Refusal } from './call.ts
  *
  *   status      refuse with this status, worded as the route words its own errors, with `message`
  *               as its text and `retryAfter` (seconds) as its header when they are given
- *   answer      answer this JSON instead, with `status` or 200
+ *   answer      answer this JSON instead, or this text as it stands, with `status` or 200 and
+ *               `headers`; with `late`, only after the work is done
  *   nonsense    answer an HTML page instead of JSON, with `status` or 200
  *   drop        close the connection without an answer
  *   fail        do the work, then refuse with this status all the same, worded like `status`
@@ -62,7 +63,7 @@ interface Fault {
   /** Waits, and gives the answer that replaces the route's own, if there is one. */
   before(): Promise<Answer | 'drop' | undefined>;
   /** What takes its place once the work is done. */
-  after?: Refusal;
+  after?: Refusal | Answer;
   interruption: Interruption;
 }
 
@@ -73,21 +74,26 @@ function readFault(body: Fields, delay: (ms: number) => Promise<void>): Fault {
   if (!KEYS.some((key) => body[key])) throw new Refusal(400, `A fault needs ${KEYS.join(', ')}`);
   const [status, late] = [body.status, body.fail].map((code) => (code ? Number(code) : undefined));
   const message = String(body.message ?? `The sandbox was told to answer ${status ?? late}`);
-  const headers: Record<string, string> = {};
+  const headers = { ...(body.headers as Record<string, string> | undefined) };
   if (body.retryAfter) headers['Retry-After'] = String(body.retryAfter);
+  const answer = toAnswer(body.answer, headers, status);
 
   return {
-    after: late ? new Refusal(late, message, {}, headers) : undefined,
+    after: late ? new Refusal(late, message, {}, headers) : body.late ? answer : undefined,
     interruption: body.cut ? 'cut' : body.stall ? 'stall' : undefined,
     async before() {
       if (body.delayMs) await delay(Number(body.delayMs));
       if (body.drop) return 'drop';
       if (body.nonsense) return new Answer(HTML, { 'Content-Type': 'text/html' }, status);
-      if (body.answer) {
-        const type = { 'Content-Type': 'application/json' };
-        return new Answer(JSON.stringify(body.answer), { ...type, ...headers }, status);
-      }
+      if (answer) return body.late ? undefined : answer;
       if (status) throw new Refusal(status, message, {}, headers);
     },
   };
+}
+
+function toAnswer(answer: unknown, headers: Record<string, string>, status?: number) {
+  if (!answer) return undefined;
+  const isText = typeof answer === 'string';
+  const type = { 'Content-Type': isText ? 'text/html' : 'application/json' };
+  return new Answer(isText ? answer : JSON.stringify(answer), { ...type, ...headers }, status);
 }

@@ -54,8 +54,9 @@ export async function startLoopbackServer(port: number, areas: readonly Area[], 
       if (instead === 'drop') return response.destroy();
       const answer = instead ?? toAnswer(await route.handler(call));
       record.status = answer.status;
-      const refusal = fault?.after;
-      if (refusal) return await send(response, toAnswer(route.wordRefusal(refusal), refusal));
+      const late = fault?.after;
+      if (late instanceof Answer) return await send(response, late);
+      if (late) return await send(response, toAnswer(route.wordRefusal(late), late));
       await send(response, answer, fault?.interruption);
     } catch (error) {
       if (response.headersSent) return response.destroy();

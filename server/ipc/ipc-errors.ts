@@ -4,7 +4,8 @@ import {
 } from '../../shared/browser-safe-error.ts';
 import type { IpcErrorRecord } from '../../shared/envelope.ts';
 import { sentenceOf } from '../../shared/failure-text.ts';
-import { fieldsOf } from '../../shared/fields.ts';
+import { fieldsOf, textOf } from '../../shared/fields.ts';
+import { shortReason } from '../../shared/services/short-reason.ts';
 import { extractProviderErrorMessage } from '../services/providers/failures.ts';
 
 /** Turns any error into a record for the page, with a message for people. */
@@ -29,6 +30,7 @@ function providerMessageOf(thrown: unknown) {
   const { error, providerError } = fieldsOf(fieldsOf(thrown).payload);
   const said = extractProviderErrorMessage(providerError) ?? (providerError ? error : undefined);
   return said
-    ? sanitizeUntrustedErrorMessage(said, { fallback: '', managed: false }) || undefined
+    ? sanitizeUntrustedErrorMessage(shortReason(textOf(said)), { fallback: '', managed: false }) ||
+        undefined
     : undefined;
 }

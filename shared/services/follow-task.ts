@@ -3,6 +3,7 @@ import { joinSentences } from '../failure-text.ts';
 import { GENERATION_CANCELLED } from '../generation-answers.ts';
 import { pause } from '../pause.ts';
 import { MAY_HAVE_BEEN_CHARGED } from './charge-warning.ts';
+import { isAboutContent } from './refusals.ts';
 
 /**
  * The longest time that a task is followed. Services finish sooner, and most delete results after a
@@ -77,6 +78,9 @@ export async function followTask<Task extends TaskState>(
       onPending?.(task, round);
     } catch (error) {
       if (hasTaskEnded(error)) throw error;
+      if (tellsRefusedContent(error)) {
+        throw taskEnded(messageOf(error), { ...(error as Failure), cause: error });
+      }
       looksInVain = lacksResult(error) ? looksInVain + 1 : 0;
       if (looksInVain >= LOOKS_FOR_RESULT) {
         throw taskEnded(joinSentences(messageOf(error), MAY_HAVE_BEEN_CHARGED), { cause: error });
@@ -103,6 +107,10 @@ export const taskEnded = (message: string, details?: FailureDetails) =>
 export const generationCancelled = () => taskEnded(GENERATION_CANCELLED);
 
 export const hasTaskEnded = (error: unknown) => (error as Failure | undefined)?.taskEnded === true;
+
+/** Whether the answer to a question about a task says that its content was refused, which is final. */
+export const tellsRefusedContent = (error: unknown) =>
+  (error as Failure).providerError !== undefined && isAboutContent(error as Failure);
 
 /** How often a service must say in a row that a result is missing before it is believed. */
 export const LOOKS_FOR_RESULT = 5;

@@ -12,8 +12,10 @@ export const parseJsonOrText = (response: AnswerBody): Promise<unknown> =>
     ? response.json()
     : response.text();
 
-/** The pause that the `Retry-After` header asks for, in milliseconds; 0 without one. */
+/** The pause that the headers ask for, in milliseconds; 0 when they don't. */
 export function retryAfterOf({ headers }: Pick<AnswerBody, 'headers'>) {
+  const exactMs = Number(headers.get('retry-after-ms'));
+  if (exactMs > 0) return exactMs;
   const asked = headers.get('retry-after') ?? '';
   const seconds = Number(asked || Number.NaN);
   const ms = Number.isNaN(seconds) ? Date.parse(asked) - Date.now() : seconds * 1000;

@@ -1,11 +1,15 @@
-import { cutText } from '../cut-text.ts';
+import { countWithNoun } from '../count.ts';
 import { Failure, messageOf } from '../failure.ts';
 import { connectionAdvice, joinSentences } from '../failure-text.ts';
 import { fieldsOf, textOf } from '../fields.ts';
 import { pause } from '../pause.ts';
-import { MAY_HAVE_BEEN_CHARGED } from './charge-warning.ts';
+import { delayIn, plainWordsOf } from './answer-words.ts';
+import { MAY_HAVE_BEEN_CHARGED, NOTHING_CHARGED } from './charge-warning.ts';
 import { generationCancelled } from './follow-task.ts';
 import type { OrderWatch } from './provider-status.ts';
+import { findRefusal, SERVICE_UNAVAILABLE } from './refusals.ts';
+import { shortReason } from './short-reason.ts';
+import { createWaitingLine } from './waiting-line.ts';
 
 export { MAY_HAVE_BEEN_CHARGED } from './charge-warning.ts';
 export type { OrderWatch };
@@ -25,22 +29,21 @@ const UNREACHABLE = [
  * connections, unreadable answers and timeouts.
  */
 const LOST = ['TypeError', 'SyntaxError', 'TimeoutError', 'AbortError'];
-/**
- * HTTP statuses of a proxy that passed the request on but got no answer. 520 and 524 are
- * Cloudflare's.
- */
-const LOST_ON_THE_WAY = [502, 504, 520, 524];
+/** HTTP statuses of a proxy that passed the request on but got no answer. Some services use them, too. */
+const LOST_ON_THE_WAY = [502, 504];
+/** The same, of Cloudflare, which no service uses for its own answers. */
+const LOST_AT_CLOUDFLARE = [520, 524];
 
 /** The code of errors after which nobody knows whether the order was carried out. */
 export const ANSWER_LOST = 'SERVICE_ANSWER_LOST';
 
-const TOO_MANY_REQUESTS = 429;
 /** The longest time, in all, that a request waits for a service that asks to try again later. */
-export const LONGEST_WAIT_MS = 120_000;
+export const LONGEST_WAIT_MS = 10 * 60_000;
 
 const statusOf = ({ statusCode, httpStatus }: Failure) => statusCode ?? Number(httpStatus);
 const isLost = (error: Failure) =>
-  LOST.includes(error.name) || LOST_ON_THE_WAY.includes(statusOf(error));
+  [...LOST, ...LOST_AT_CLOUDFLARE].some((one) => one === error.name || one === statusOf(error)) ||
+  (LOST_ON_THE_WAY.includes(statusOf(error)) && !isRefusedForFree(error));
 
 export interface PaidRequestOptions extends OrderWatch {
   /** The longest time that the request may wait in all. */
@@ -49,11 +52,20 @@ export interface PaidRequestOptions extends OrderWatch {
   isFreeOnError?: boolean;
 }
 
+/** The services that have refused orders for a moment, with those that wait there. */
+const lines = new Map<string, ReturnType<typeof createWaitingLine>>();
+
+function lineOf(service: string) {
+  const line = lines.get(service) ?? createWaitingLine();
+  lines.set(service, line);
+  return line;
+}
+
 /**
  * Sends the request that orders a generation and costs money. If the answer is lost or the service
  * itself fails, the request is not repeated, because the work may have been done: the error then
- * says that it may have been charged. It is repeated only when the service refused it and named a time
- * to try again (`retryAfterMs`), since a refusal costs nothing. A cancelled order is not sent. Also
+ * says that it may have been charged. It is repeated only when the service refused it for a reason that
+ * passes, and named the time to wait, since a refusal costs nothing. A cancelled order is not sent. Also
  * runs in the page.
  */
 export async function paidRequest<Answer>(
@@ -62,20 +74,27 @@ export async function paidRequest<Answer>(
   { maxWaitMs = LONGEST_WAIT_MS, isFreeOnError = false, ...watch }: PaidRequestOptions = {},
 ): Promise<Answer> {
   if (watch.cancelSignal?.aborted) throw generationCancelled();
-  for (let waited = 0; ; ) {
+  const line = lineOf(service);
+  let waitedBefore: number | undefined;
+  for (;;) {
     try {
       return await send();
-    } catch (error) {
-      const askedWait = askedWaitOf(error as Failure);
-      if (!askedWait || waited + askedWait > maxWaitMs) {
-        if (isLost(error as Failure)) throw connectionFailure(service, error);
-        const hasServiceFailed = statusOf(error as Failure) >= 500;
-        throw hasServiceFailed && !isFreeOnError
-          ? serviceFailure(service, error as Failure)
-          : error;
-      }
-      waited += askedWait;
-      await waitForTurn(service, askedWait, watch);
+    } catch (thrown) {
+      const error = thrown as Failure;
+      const askedMs = askedWaitOf(error);
+      const waitedMs = line.waitedMs() - (waitedBefore ?? line.waitedMs());
+      if (!askedMs || waitedMs + askedMs > maxWaitMs)
+        throw finalFailure(service, error, isFreeOnError);
+      const isAgain = waitedBefore !== undefined;
+      waitedBefore ??= line.waitedMs();
+      const before = isAgain ? 0 : line.length();
+      await waitForTurn(
+        service,
+        askedMs,
+        watch,
+        (ms, signal) => line.join(ms, { isAgain, signal }),
+        before,
+      );
     }
   }
 }
@@ -86,19 +105,55 @@ export async function waitForTurn(
   ms: number,
   { onStatus, cancelSignal }: OrderWatch,
   sleep: (ms: number, signal?: AbortSignal) => Promise<unknown> = pause,
+  ordersBefore = 0,
 ) {
   onStatus?.({
     phase: 'queued',
+    isOrdered: false,
     label: `${service} is busy`,
-    detail: `Trying again in ${Math.ceil(ms / 1000)} s`,
+    detail:
+      ordersBefore > 0
+        ? `${countWithNoun(ordersBefore, 'order goes', 'orders go')} first`
+        : `Trying again in ${Math.ceil(ms / 1000)} s`,
   });
   await sleep(ms, cancelSignal);
   if (cancelSignal?.aborted) throw generationCancelled();
-  onStatus?.({ phase: 'running', label: `Waiting on ${service}`, detail: 'Sent again' });
+  const label = `Waiting on ${service}`;
+  onStatus?.({ phase: 'running', isOrdered: true, label, detail: 'Sent again' });
 }
 
-const askedWaitOf = (error: Failure) =>
-  statusOf(error) === TOO_MANY_REQUESTS ? Number(error.retryAfterMs) || 0 : 0;
+/** The time after which the order may be sent again; 0 when waiting doesn't help, or might cost twice. */
+function askedWaitOf(error: Failure) {
+  const mayHaveBeenDone = !(statusOf(error) < 500) && !isRefusedForFree(error);
+  if (mayHaveBeenDone || !findRefusal(error)?.passes) return 0;
+  return Number(error.retryAfterMs) || delayIn([error.message, error.providerError]);
+}
+
+/** The words of a service that has no room for an order, and so hasn't begun it. */
+const NO_ROOM = /overload|high demand|at capacity|maintenance/;
+
+/** Whether the service itself has answered, and charges nothing for what it answered. */
+const isRefusedForFree = (error: Failure) =>
+  error.isFree === true ||
+  (statusOf(error) === 503 && NO_ROOM.test(plainWordsOf(error.providerError)));
+
+function finalFailure(service: string, error: Failure, isFreeOnError: boolean) {
+  if (isLost(error)) return connectionFailure(service, error);
+  if (!(statusOf(error) >= 500) || isFreeOnError) return error;
+  if (!isRefusedForFree(error)) {
+    return Object.assign(error, {
+      message: joinSentences(describeFailed(service, error), MAY_HAVE_BEEN_CHARGED),
+      code: ANSWER_LOST,
+      statusCode: statusOf(error),
+    });
+  }
+  // Some services tell with such a status what the person has to change.
+  if ((findRefusal(error)?.code ?? SERVICE_UNAVAILABLE) !== SERVICE_UNAVAILABLE) return error;
+  return Object.assign(error, {
+    message: joinSentences(describeFailed(service, error), NOTHING_CHARGED),
+    statusCode: statusOf(error),
+  });
+}
 
 /** Whether the request never reached the service, so that it can't have cost anything. */
 export function wasUnreachable(error: unknown) {
@@ -122,20 +177,11 @@ function connectionFailure(service: string, cause: unknown) {
       );
 }
 
-/** Longer texts would not be shown at all. */
-const LONGEST_REASON = 180;
-
-/** Completes the error of a service that failed after it had received the order. */
-function serviceFailure(service: string, cause: Failure) {
-  const { providerError } = cause;
-  const said = textOf(fieldsOf(fieldsOf(providerError).error).message) || messageOf(cause);
-  const reason = said.length > LONGEST_REASON ? `${cutText(said, LONGEST_REASON)}…` : said;
-  const named = reason.includes(service) ? reason : `${service} failed: ${reason}`;
-  return Object.assign(cause, {
-    message: joinSentences(named, MAY_HAVE_BEEN_CHARGED),
-    code: ANSWER_LOST,
-    statusCode: statusOf(cause),
-  });
+/** The sentence about a service that failed after it had received the order. */
+function describeFailed(service: string, cause: Failure) {
+  const { error } = fieldsOf(cause.providerError);
+  const reason = shortReason(textOf(fieldsOf(error).message) || messageOf(cause));
+  return reason.includes(service) ? reason : `${service} failed: ${reason}`;
 }
 
 /** The reason given for an order that was sent, and that no record knows any more. */

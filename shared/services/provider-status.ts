@@ -21,6 +21,8 @@ export interface ProviderStatusEvent {
   providerTaskKind?: string;
   providerState?: string;
   providerGeneration?: ProviderGeneration;
+  /** False while the order waits after a refusal, so that nothing of it can cost money. */
+  isOrdered?: boolean;
 }
 
 export type OnProviderStatus = (event: ProviderStatusEvent) => void;

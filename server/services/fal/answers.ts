@@ -62,7 +62,12 @@ const PASSING_TROUBLE = [429, 500, 502, 503, 504];
 export function extractFalResultFailure(error: unknown): string | undefined {
   const failure = error as Failure;
   const { statusCode = 0, providerError } = failure;
-  const { error_type: type, detail } = fieldsOf(providerError);
+  const { error_type, detail } = fieldsOf(providerError);
+  const type =
+    error_type ??
+    listOf(detail)
+      .map((entry) => fieldsOf(entry).type)
+      .find(Boolean);
   const isGatewaysOwn = typeof detail !== 'object' && !/downstream/i.test(`${detail}`);
   if (!type && isGatewaysOwn && PASSING_TROUBLE.includes(statusCode)) return undefined;
   const downstream = extractFalDownstreamFailure(failure);

@@ -166,8 +166,9 @@ async function readTask(
   } catch (error) {
     const errorMessage = extractFalResultFailure(error);
     if (!errorMessage) throw error;
-    const { statusCode, providerError: raw } = error as Failure;
-    return { status: 'error', providerState: 'FAILED', errorMessage, statusCode, raw };
+    const { statusCode, providerError } = error as Failure;
+    const failure = { errorMessage, statusCode, providerError, raw: providerError };
+    return { status: 'error', providerState: 'FAILED', ...failure };
   }
   const resultUrls = extractFalResultUrls(result);
   if (!resultUrls.length) {

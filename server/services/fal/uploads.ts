@@ -3,6 +3,7 @@ import { Failure } from '../../../shared/failure.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
 import { fitForClip } from '../../utils/picture-for-clip.ts';
 import { inputNotUploaded } from '../providers/input-not-uploaded.ts';
+import { extractFalErrorMessage } from './answers.ts';
 
 /**
  * Uploads the media of one request to fal. Each is uploaded once, even if it is used several times.
@@ -24,7 +25,10 @@ export function createFalUploads({ storage }: Pick<FalClient, 'storage'>) {
       uploads[mediaType].get(value) ??
       toFalBlob(value, mediaType).then((blob) =>
         storage.upload(blob).catch((error) => {
-          throw inputNotUploaded('Fal', error, error.status);
+          const { status: statusCode, body } = error;
+          const message = extractFalErrorMessage(body, '');
+          const providerError = message ? { message } : undefined;
+          throw inputNotUploaded('Fal', error, statusCode && { statusCode, providerError });
         }),
       );
     uploads[mediaType].set(value, upload);

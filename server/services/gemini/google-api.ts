@@ -1,8 +1,10 @@
 import type { Dispatcher, RequestInit, Response } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
-import { type Fields, fieldsOf } from '../../../shared/fields.ts';
+import { type Fields, fieldsOf, isObject } from '../../../shared/fields.ts';
+import { delayIn } from '../../../shared/services/answer-words.ts';
 import { retryAfterOf } from '../../../shared/services/http.ts';
 import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
+import { networkRefusal } from '../../../shared/services/refusals.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { abortWhenSilent } from '../../utils/abort-when-silent.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
@@ -155,20 +157,18 @@ export async function sendToGoogle(
     : ask());
   const { ok, status: httpStatus, headers } = response;
   if (ok) return { answer, headers };
+  const { error } = fieldsOf(answer);
+  const refusal = networkRefusal(httpStatus, error);
+  if (refusal) throw refusal;
   // Without a `statusCode` the user sees Google's own message.
   throw new Failure(`${failure}: ${httpStatus}`, {
     providerError: answer,
     requestSummary,
     httpStatus,
-    retryAfterMs: retryAfterOf(response) || retryDelayIn(answer),
+    retryAfterMs: retryAfterOf(response) || delayIn(answer),
+    // Google charges only for successful answers.
+    isFree: isObject(error),
   });
-}
-
-/** The waiting time that Google names in the answer's body, such as "34s", in milliseconds. */
-function retryDelayIn(answer: unknown) {
-  const { details } = fieldsOf(fieldsOf(answer).error);
-  const delays = [details].flat().map((detail) => fieldsOf(detail).retryDelay);
-  return Math.max(0, ...delays.map((delay) => Number.parseFloat(`${delay}`) * 1000 || 0));
 }
 
 /** Sends a request and returns the answer's fields. */

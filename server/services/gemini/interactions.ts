@@ -3,6 +3,7 @@ import { cutText } from '../../../shared/cut-text.ts';
 import type { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, filledTextOf, textOf } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
+import { CONTENT_REFUSED } from '../../../shared/services/refusals.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { mediaOfTask } from '../providers/task-media.ts';
 import { type GoogleCall, googleFileAddress, readGeminiFile } from './files.ts';
@@ -80,7 +81,10 @@ export async function followInteraction(
     sleep,
     describeEnd({ providerError, raw }) {
       const words = providerError ? '' : wordsIn(fieldsOf(raw));
-      return taskEnded(words ? `${noMedia}. It said: ${words}` : noMedia, { providerError });
+      // The model was paid for its words, and would answer the same prompt in the same way.
+      return words
+        ? taskEnded(`${noMedia}. It said: ${words}`, { code: CONTENT_REFUSED })
+        : taskEnded(noMedia, { providerError });
     },
     onPending: ({ providerState }, round) =>
       onStatus?.({

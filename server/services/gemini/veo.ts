@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
-import { ANSWER_LOST, MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
+import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { mediaOfTask } from '../providers/task-media.ts';
 import { readTaskStartingWith, sendPaidGoogleRequest } from './google-api.ts';
 import {
@@ -60,8 +60,9 @@ export async function generateVeoVideo(request: VeoRequest) {
       requestSummary,
       cause: error,
     };
-    const message = `Veo generation request failed: ${reason}`;
-    throw new Failure(code === ANSWER_LOST ? messageOf(error) : message, details);
+    const said = messageOf(error);
+    const isTold = said.includes(`${reason}`);
+    throw new Failure(isTold ? said : `Veo generation request failed: ${reason}`, details);
   });
   const operationName = filledTextOf(submitted.name);
   if (!operationName) {

@@ -83,8 +83,9 @@ export function createGenerationHandler<
       prompt: sent.prompt,
       jobId: identity.generationJobId,
       ...prepared,
-      onStatus(event) {
+      onStatus({ isOrdered: submitted, ...event }) {
         if (event.providerTaskId) onAccepted();
+        if (submitted !== undefined) identity.metadata = { ...identity.metadata, submitted };
         setTrackedStatus(parts, run, event);
       },
       ...run.signals,

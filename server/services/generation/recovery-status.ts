@@ -1,4 +1,5 @@
 import { countWithNoun } from '../../../shared/count.ts';
+import { findRefusal } from '../../../shared/services/refusals.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import type { RecoveryOutcome } from '../providerTaskRecovery.ts';
@@ -20,9 +21,11 @@ const identityOf = (job: GenerationJob) => ({
 export function createRecoveryStatus(jobs: GenerationJobs, tracker: GenerationTracker) {
   /** Ends a job. What was saved of its results stays. */
   function end(jobId: string, errorMessage: string, outcome?: RecoveryOutcome) {
-    const { label, providerState } = outcome ?? {};
+    const { label, providerState, errorCode, statusCode, providerError } = outcome ?? {};
     const job = jobs.getGenerationJob(jobId)!;
-    return describeEntry(endJob(tracker, job, { label, providerState, errorMessage })!);
+    const code = errorCode ?? findRefusal({ message: errorMessage, providerError })?.code;
+    const failure = { code, statusCode };
+    return describeEntry(endJob(tracker, job, { label, providerState, errorMessage, failure })!);
   }
 
   return {

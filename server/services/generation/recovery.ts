@@ -2,7 +2,7 @@ import { type Failure, messageOf } from '../../../shared/failure.ts';
 import { joinSentences } from '../../../shared/failure-text.ts';
 import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
 import { limitConcurrency } from '../../../shared/limit-concurrency.ts';
-import { hasTaskEnded } from '../../../shared/services/follow-task.ts';
+import { hasTaskEnded, tellsRefusedContent } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { orderIdOf, variationNumber } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
@@ -123,7 +123,9 @@ export function createGenerationRecovery({
     // The person may have stopped waiting meanwhile.
     if (!isUnfinishedJob(latest)) return describeJob(latest);
     const reason = createKeyRemover(settings).fromText(messageOf(error));
-    if (outcome && hasTaskEnded(error)) return status.end(jobId, reason, outcome);
+    if (hasTaskEnded(error) || tellsRefusedContent(error)) {
+      return status.end(jobId, reason, outcome);
+    }
     if (!outcome && lacksAccess(error)) status.tellMissingAccess(job);
     const what = outcome ? 'delivery' : 'question';
     const { failures, isRefused } = tries.noteFailure(job, what, error);

@@ -1,4 +1,5 @@
 import type { Failure } from '../../../shared/failure.ts';
+import { findRefusal } from '../../../shared/services/refusals.ts';
 import {
   createKeyRemover,
   describeForLog,
@@ -25,7 +26,7 @@ export function answerFailure(
   if (entry) return { statusCode: 202, payload: { ...entry, status: 'pending' } };
 
   const { providerError, debugAssets, requestSummary } = given;
-  const code = typeof given.code === 'string' ? given.code : undefined;
+  const code = codeOf(given);
   const statusCode = errorStatusOf(given);
   if (run.isTracked) {
     const failure = keys.fromValue({ code, statusCode, providerError });
@@ -36,7 +37,7 @@ export function answerFailure(
       label: 'Task failed',
       detail: message,
       errorMessage: message,
-      code: given.code,
+      code,
       statusCode: given.statusCode,
     });
   }
@@ -67,6 +68,12 @@ function logFailure(
     if (!value) continue;
     console.error(`[${typeName} Gen] ${name}:`, JSON.stringify(keys.fromValue(value), null, 2));
   }
+}
+
+/** The code of the error, or else that of the reason which the service's whole answer shows. */
+function codeOf(error: Partial<Failure>) {
+  if (typeof error.code === 'string') return error.code;
+  return error.providerError ? findRefusal(error)?.code : undefined;
 }
 
 function errorStatusOf({ statusCode, httpStatus }: Partial<Failure>) {

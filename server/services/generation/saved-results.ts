@@ -1,3 +1,4 @@
+import type { GenerationFailure } from '../../../shared/generation-answers.ts';
 import type { JobMetadata, SavedResults } from '../../db/generation-job.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
@@ -13,6 +14,13 @@ export function noteSavedResults(
   return resultUrls.length > 0 ? { ...metadata, savedResults } : { ...metadata };
 }
 
+interface End {
+  errorMessage: string;
+  failure?: GenerationFailure;
+  label?: string;
+  providerState?: string;
+}
+
 /**
  * Ends a job that nothing more is expected of. Results that were already saved are kept: the job
  * then succeeds, and says what is missing.
@@ -20,13 +28,14 @@ export function noteSavedResults(
 export function endJob(
   tracker: GenerationTracker,
   { jobId, workflowId, nodeId, metadata }: GenerationJob,
-  { errorMessage, ...report }: { errorMessage: string; label?: string; providerState?: string },
+  { errorMessage, failure, ...report }: End,
 ) {
   const identity = { generationJobId: jobId, workflowId };
   const saved = metadata.savedResults;
   if (!saved) {
     const words = { ...report, detail: errorMessage, errorMessage };
-    return tracker.failGeneration(nodeId, { ...identity, ...words });
+    const details = failure && { metadata: { ...metadata, failure } };
+    return tracker.failGeneration(nodeId, { ...identity, ...words, ...details });
   }
   const { resultUrls, missingResults } = saved;
   return tracker.completeGeneration(nodeId, {

@@ -1,4 +1,5 @@
 import { countWithNoun } from '../../../shared/count.ts';
+import type { Failure } from '../../../shared/failure.ts';
 import {
   LONGEST_TASK_MS,
   LOOKS_FOR_RESULT,
@@ -56,7 +57,7 @@ export function createTaskTries() {
         lastAt,
         nextAt: lastAt + Math.min(longest, first * 2 ** failures),
         failures: failures + 1,
-        refusals: saysNothingIsThere(error) ? refusals + 1 : 0,
+        refusals: hasNothing(error, step) ? refusals + 1 : 0,
       };
       tries.set(job.jobId, now);
       // A service may not know a new task yet. One that is finished gets no result any more.
@@ -73,6 +74,18 @@ export function createTaskTries() {
     },
   };
 }
+
+/**
+ * Whether the service itself has nothing to deliver. The hosts of results answer 403 for addresses that have
+ * expired, too.
+ */
+const hasNothing = (error: unknown, step: keyof typeof PAUSES) =>
+  saysNothingIsThere(error) || (step === 'delivery' && isAddressRefused(error));
+
+const isAddressRefused = (error: unknown) => {
+  const { statusCode, cause } = error as Failure;
+  return (statusCode ?? (cause as Failure | undefined)?.statusCode) === 403;
+};
 
 /**
  * How many processes may end while they fetch a result before the next one lets it rest. A result that

@@ -25,6 +25,8 @@ export interface KieAnswer {
    */
   statusCode?: number;
   retryAfterMs?: number;
+  /** Whether the HTTP status is that of a success, so that Kie itself has answered. */
+  isKiesOwn: boolean;
   raw: Fields;
 }
 
@@ -65,6 +67,7 @@ export async function askKie(address: string, question: Question): Promise<KieAn
     code,
     data,
     raw,
+    isKiesOwn: ok,
     retryAfterMs,
     reason: textOf(msg) || textOf(message),
     statusCode: isError ? ownStatus : ok ? undefined : status,
@@ -73,7 +76,7 @@ export async function askKie(address: string, question: Question): Promise<KieAn
 
 /** The error for an answer that is a refusal. */
 export const refusalOf = (
-  { reason, statusCode, retryAfterMs }: KieAnswer,
+  { reason, statusCode, retryAfterMs, isKiesOwn }: KieAnswer,
   what: string,
   otherwise: string,
 ) =>
@@ -81,6 +84,8 @@ export const refusalOf = (
     statusCode,
     retryAfterMs,
     ...(reason && { providerError: { message: reason } }),
+    // A refused order has no task that could cost anything.
+    isFree: isKiesOwn,
   });
 
 /** The remaining credits. Kie answers only for a valid key, so this also checks the key. */

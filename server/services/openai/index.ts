@@ -8,6 +8,7 @@ import {
   type OrderWatch,
   paidRequest,
 } from '../../../shared/services/paid-request.ts';
+import { networkRefusal } from '../../../shared/services/refusals.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { sendToService } from '../providers/ask-service.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
@@ -90,6 +91,8 @@ const submit = (path: string, apiKey: string, body: FormData | string, watch: Or
       const { ok, status: statusCode } = response;
       if (ok) return (await response.json()) as { data?: unknown };
       const providerError = (await response.json().catch(() => undefined)) as Refusal | undefined;
+      const refusal = networkRefusal(statusCode, providerError);
+      if (refusal) throw refusal;
       const { message, code } = providerError?.error ?? {};
       throw new Failure(message || `OpenAI refused the request: HTTP ${statusCode}`, {
         statusCode,

@@ -2,7 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, numberOf, textOf } from '../../../shared/fields.ts';
 import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
-import { askService } from '../providers/ask-service.ts';
+import { askService, parseJson } from '../providers/ask-service.ts';
 
 export const openRouterAddress = (path: string) =>
   withoutTrailingSlashes(
@@ -35,16 +35,29 @@ async function ask(address: string, { apiKey, label, body }: Question): Promise<
   if (ok && !answer && body) {
     throw new Failure(`${label} returned an answer that can't be read.`, { statusCode: 502 });
   }
-  if (ok) return answer ?? {};
+  const error = asObject(answer?.error);
+  // A refused order may be answered with the status of a success, and its real one in the error.
+  const isRefused = !ok || (body && error);
+  if (!isRefused) return answer ?? {};
   throw new Failure(`${label} failed: ${(answer && reasonIn(answer)) || `HTTP ${statusCode}`}`, {
-    statusCode,
+    statusCode: ok ? (numberOf(error?.code) ?? 502) : statusCode,
     retryAfterMs,
     ...(answer && { providerError: answer.error ?? answer }),
+    // OpenRouter charges only for results.
+    isFree: numberOf(error?.code) !== undefined,
   });
 }
 
-export const reasonIn = ({ error, message, detail }: Fields) =>
-  [error, fieldsOf(error).message, message, detail].map(textOf).find(Boolean);
+export function reasonIn({ error, message, detail }: Fields): string | undefined {
+  const { metadata } = fieldsOf(error);
+  // The words of the provider behind OpenRouter, whose own are "Provider returned error".
+  const raw = textOf(fieldsOf(metadata).raw);
+  const inner = asObject(parseJson(raw));
+  return (
+    (inner && reasonIn(inner)) ??
+    [raw, error, fieldsOf(error).message, message, detail].map(textOf).find(Boolean)
+  );
+}
 
 /** The cost of a run; undefined when OpenRouter doesn't report it. */
 export const costOf = ({ usage }: Fields) => numberOf(fieldsOf(usage).cost);

@@ -1,5 +1,6 @@
 import type { FormData, RequestInit } from 'undici';
 import { retryAfterOf } from '../../../shared/services/http.ts';
+import { networkRefusal } from '../../../shared/services/refusals.ts';
 
 /** The time limit for free requests, which can be repeated. Others may be waiting for them. */
 const LONGEST_LOOK_MS = 60_000;
@@ -59,7 +60,10 @@ export async function askService(
   // Remove the key, since an error may quote the request, and its text is shown and logged.
   const text = (await response.text()).replaceAll(apiKey, '[redacted]');
   const { ok, status: statusCode } = response;
-  return { ok, statusCode, retryAfterMs: retryAfterOf(response), text, json: parse(text) };
+  const json = parseJson(text);
+  const refusal = networkRefusal(statusCode, json);
+  if (refusal) throw refusal;
+  return { ok, statusCode, retryAfterMs: retryAfterOf(response), text, json };
 }
 
 const LONGEST_PREVIEW = 300;
@@ -70,7 +74,8 @@ export function previewOf(text: string) {
   return (title ?? (/^\s*</.test(text) ? '' : text)).trim().slice(0, LONGEST_PREVIEW);
 }
 
-function parse(text: string): unknown {
+/** The parsed text; undefined when it isn't JSON. */
+export function parseJson(text: string): unknown {
   try {
     return JSON.parse(text);
   } catch {

@@ -1,6 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import { sentenceOf, systemCodeOf } from '../../../shared/failure-text.ts';
 import { fieldsOf, textOf } from '../../../shared/fields.ts';
+import { withoutAccountNames } from '../../../shared/services/account-names.ts';
 import { isProviderKeyName } from '../../app-locals.ts';
 import type { GenerationSettings } from './provider.ts';
 
@@ -35,15 +36,16 @@ export const modelEnded = (service: string, replacement = 'another one', cause?:
     cause,
   });
 
-/** Removes credentials from everything about a run that is logged, returned or stored. */
+/** Removes credentials and the names of accounts from everything about a run that is logged, returned or stored. */
 export function createKeyRemover(settings: GenerationSettings, credential?: string) {
   const keys = Object.entries(settings).map(([name, value]) => isProviderKeyName(name) && value);
   // Very short values are left alone, since they would be found in ordinary words.
   const secrets = [credential, ...keys]
     .map((key) => (key || '').trim())
     .filter((key) => key.length > 5);
-  const removeFrom = (text: string) =>
+  const removeKeys = (text: string) =>
     secrets.reduce((rest, secret) => rest.replaceAll(secret, '[redacted]'), text);
+  const removeFrom = (text: string) => withoutAccountNames(removeKeys(text));
 
   return {
     fromText: removeFrom,
@@ -53,7 +55,7 @@ export function createKeyRemover(settings: GenerationSettings, credential?: stri
       try {
         // Replace within the texts again, since a credential that is itself JSON is escaped in the
         // outer JSON.
-        return JSON.parse(removeFrom(JSON.stringify(value)), (_, inner) =>
+        return JSON.parse(removeKeys(JSON.stringify(value)), (_, inner) =>
           typeof inner === 'string' ? removeFrom(inner) : inner,
         );
       } catch {

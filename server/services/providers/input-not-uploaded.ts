@@ -1,11 +1,17 @@
 import { Failure } from '../../../shared/failure.ts';
 
+interface RefusedUpload {
+  statusCode: number;
+  /** The service's own answer, which is that to any order when its account lacks something. */
+  providerError?: unknown;
+}
+
 /**
  * The error for an input that a service didn't receive. Inputs are uploaded before the order. Without
- * a status, the service gave no answer.
+ * a refusal, the service gave no answer.
  */
-export const inputNotUploaded = (service: string, cause: unknown, statusCode?: number) =>
+export const inputNotUploaded = (service: string, cause: unknown, refusal?: RefusedUpload) =>
   new Failure(
-    `An input couldn't be uploaded to ${service}, so nothing was ordered.${statusCode ? '' : ' Check your connection and try again.'}`,
-    statusCode ? { statusCode, cause } : { code: 'SERVICE_UNREACHABLE', statusCode: 503, cause },
+    `An input couldn't be uploaded to ${service}, so nothing was ordered.${refusal ? '' : ' Check your connection and try again.'}`,
+    refusal ? { ...refusal, cause } : { code: 'SERVICE_UNREACHABLE', statusCode: 503, cause },
   );

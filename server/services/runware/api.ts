@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
+import { delayIn } from '../../../shared/services/answer-words.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { askService, lookTimeout } from '../providers/ask-service.ts';
 
@@ -78,12 +79,18 @@ export const isKnownTask = (error: Fields) => codeOf(error) === 'conflicttaskuui
 /** Whether Runware doesn't know the task, because it never arrived or is too old. */
 export const isUnknownTask = (error: Fields) => /not.?found/.test(codeOf(error));
 
+/** The pause until other orders are done for which Runware has reserved the credit. */
+const OTHERS_DONE_MS = 30_000;
+
 export function refusalOf(answer: RunwareAnswer, error: Fields, label: string) {
   const message = reasonOf(error, 'Unknown provider error');
   const status = statusOf(error, answer.statusCode);
   return new Failure(`${label} failed: ${message}`, {
     statusCode: status === 200 ? undefined : status,
-    retryAfterMs: answer.retryAfterMs,
+    retryAfterMs:
+      answer.retryAfterMs ||
+      delayIn(error) ||
+      (codeOf(error).startsWith('concurrentrequest') ? OTHERS_DONE_MS : 0),
     providerError: { provider: 'runware', code: error.code, status, message },
   });
 }

@@ -40,8 +40,8 @@ export async function generateVertexImage(request: Order<ImageAdapterRequest>) {
       },
     },
   };
-  const { candidates } = await vertex.order(`${modelPath(model)}:generateContent`, order, request);
-  const { content, finishMessage } = fieldsOf(listOf(candidates)[0]);
+  const answer = await vertex.order(`${modelPath(model)}:generateContent`, order, request);
+  const { content, finishReason, finishMessage } = fieldsOf(listOf(answer.candidates)[0]);
   const made = listOf(fieldsOf(content).parts)
     .map(fieldsOf)
     // The model may also return pictures that belong to its reasoning.
@@ -49,8 +49,15 @@ export async function generateVertexImage(request: Order<ImageAdapterRequest>) {
     .map(({ inlineData }) => fieldsOf(inlineData))
     .find(({ data }) => data);
   if (!made) {
-    const reason = ['Google Vertex returned no image data.', textOf(finishMessage)];
-    throw new Failure(reason.filter(Boolean).join(' '));
+    const { blockReason, blockReasonMessage } = fieldsOf(answer.promptFeedback);
+    const said = textOf(finishMessage) || textOf(blockReasonMessage);
+    const message = blockReason
+      ? "Google's safety rules refused this prompt."
+      : 'Google Vertex returned no image data.';
+    throw new Failure(said || message, {
+      statusCode: 502,
+      providerError: { code: blockReason ?? finishReason, message: said },
+    });
   }
   const extension = extensionForMediaType(textOf(made.mimeType)) ?? 'png';
   return { media: { bytes: Buffer.from(`${made.data}`, 'base64'), extension }, apiModelId: model };

@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
-import { asObject } from '../../../shared/fields.ts';
+import { joinSentences } from '../../../shared/failure-text.ts';
+import { asObject, fieldsOf } from '../../../shared/fields.ts';
 import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
 import { askService, previewOf } from '../providers/ask-service.ts';
 import { requireSafeAddress } from '../xai-oauth/endpoints.ts';
@@ -43,8 +44,10 @@ async function ask(path: string, { apiKey, label, body, signal }: Question): Pro
   const fail = (reason: string) =>
     new Failure(`${label} failed: ${reason}`, { ...answered, statusCode });
   if (!answer) throw fail([`HTTP ${statusCode}`, previewOf(text)].filter(Boolean).join(': '));
-  const reason = reasonIn(answer) || answer.detail || `HTTP ${statusCode}`;
-  throw Object.assign(fail(reason), { providerError: { message: reason } });
+  const said = reasonIn(answer) || answer.detail || `HTTP ${statusCode}`;
+  const isCharged = Number(fieldsOf(answer.usage).cost_in_usd_ticks) > 0;
+  const reason = isCharged ? joinSentences(said, 'xAI charges for it.') : said;
+  throw Object.assign(fail(reason), { providerError: { message: reason, type: answer.code } });
 }
 
 /** The reason that xAI gives for a failure, if any. */

@@ -1,7 +1,8 @@
 import { Failure } from '../../../shared/failure.ts';
-import { fieldsOf, listOf } from '../../../shared/fields.ts';
+import { fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
 import { finishedWithoutResult, taskEnded } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
+import { isAboutContent } from '../../../shared/services/refusals.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askXai, reasonIn, type XaiAnswer } from './api.ts';
 
@@ -16,10 +17,14 @@ export interface XaiTask extends ProviderTaskRecord {
 /** The state of a task. */
 export async function readXaiTask(kind: XaiTaskKind, id: string, apiKey: string): Promise<XaiTask> {
   const what = kind === 'videos' ? 'video' : 'image';
-  const raw = await askXai(`/${kind}/${encodeURIComponent(id)}`, {
-    apiKey,
-    label: `xAI ${what} status`,
-  });
+  const label = `xAI ${what} status`;
+  const raw = await askXai(`/${kind}/${encodeURIComponent(id)}`, { apiKey, label }).catch(
+    (error: Failure): XaiAnswer => {
+      if (isAboutContent(error)) throw taskEnded(describeWithheld(what, ', but charges for it'));
+      if (isAboutTask(error)) return { ...fieldsOf(error.providerError), status: 'failed' };
+      throw error;
+    },
+  );
   const media = kind === 'videos' ? [raw.video] : listOf(raw.data);
   const resultUrls = media.flatMap((one) => (fieldsOf(one).url as string) || []);
   const providerState = String(raw.status || (resultUrls.length > 0 ? 'done' : 'pending'));
@@ -39,10 +44,14 @@ export async function readXaiTask(kind: XaiTaskKind, id: string, apiKey: string)
   return { status: 'error', ...task, errorMessage: describeWithheld(what) };
 }
 
+/** Whether xAI tells with a refusal of the question that the task itself has failed. */
+const isAboutTask = ({ statusCode = 0, providerError }: Failure) =>
+  statusCode < 500 && /^imagine:/.test(textOf(fieldsOf(providerError).type));
+
 const isWithheld = (media: unknown) => fieldsOf(media).respect_moderation === false;
 
-const describeWithheld = (what: string) =>
-  `xAI held this ${what} back by its content rules. Change the prompt or references and try again.`;
+const describeWithheld = (what: string, charge = '') =>
+  `xAI held this ${what} back by its content rules${charge}. Change the prompt or references and try again.`;
 
 /** The pictures of an answer. Pictures that xAI withholds keep their position. */
 export function picturesIn({ data }: XaiAnswer): GeneratedMedia[] {

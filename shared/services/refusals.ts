@@ -1,0 +1,211 @@
+import { Failure } from '../failure.ts';
+import { textOf } from '../fields.ts';
+import { plainWordsOf } from './answer-words.ts';
+
+/** A reason for which services refuse an order, or fail to carry it out. */
+export interface Refusal {
+  code: string;
+  /**
+   * What the codes and sentences of such answers have in common, as `plainWordsOf` writes them. Each
+   * service has its own, and changes them, so these are stems and not whole sentences.
+   */
+  signs?: RegExp;
+  /** The HTTP statuses that mean this when the answer's words don't say more. */
+  statuses?: readonly number[];
+  /** The sentence that replaces the service's own words, where these mislead or say nothing. */
+  sentence?: string;
+  /** What the person can do. "{service}" stands for the name of the service. */
+  advice?: string;
+  /** Whether it passes by itself, so that waiting helps if the service says how long. */
+  passes?: true;
+}
+
+export const CONTENT_REFUSED = 'content_refused';
+const SOUND_REFUSED = 'sound_refused';
+export const SERVICE_UNAVAILABLE = 'service_unavailable';
+const OTHER_MODEL = 'Choose another model, then retry.';
+
+const DAY_LIMIT_REACHED = {
+  code: 'day_limit_reached',
+  sentence: "{service}'s limit for today is used up.",
+  advice: 'Retry tomorrow, or raise the limit in your {service} account.',
+};
+const RATE_LIMITED = {
+  code: 'rate_limited',
+  sentence: '{service} request limit reached. Try again shortly.',
+  passes: true,
+} as const;
+
+/** An answer often has the signs of several reasons. The first one counts: the most precise are first. */
+const REFUSALS: readonly Refusal[] = [
+  {
+    code: 'clock_wrong',
+    signs: /short lived token|reasonable timeframe|\biat\b|\bclock\b/,
+    sentence: '{service} refused the sign-in, since the clock of this computer is wrong.',
+    advice: "Check this computer's date and time.",
+  },
+  {
+    code: 'key_restricted',
+    signs:
+      /missing scope|restricted (?:api )?key|requests (?:from|to) [^|]{0,90}blocked|key (?:http referr?er|ip address|android app|ios app|service) blocked|key (?:is |does |has |may )?not (?:authorized|allowed|permitted|have)/,
+    sentence: "This {service} key isn't allowed to do this.",
+    advice: 'Allow it in your {service} account, or make a new key.',
+  },
+  {
+    code: 'key_blocked',
+    signs:
+      /\bleaked\b|(?:key|token) (?:has been |was |is )?(?:revoked|disabled|deactivated|blocked|suspended)/,
+    sentence: '{service} has blocked this key.',
+    advice: 'Make a new key, and save it in Settings → API Providers.',
+  },
+  {
+    code: 'api_switched_off',
+    signs: /service disabled|api has not been used|access not configured|api (?:is )?not enabled/,
+    advice: 'Switch this API on in your {service} project, wait a few minutes, then retry.',
+  },
+  {
+    code: 'billing_missing',
+    signs:
+      /billing (?:account|disabled|to be enabled|(?:is )?not (?:enabled|active))|enable billing|\blimit(?: value)? 0\b(?!\.)/,
+    sentence: "{service} doesn't make this for free accounts.",
+    advice: 'Set up billing in your {service} account, then retry.',
+  },
+  {
+    code: 'not_served_here',
+    signs:
+      /(?:country|region|territory|location)\b[^|]*(?:not (?:supported|available|allowed|served)|unsupported)|(?:not (?:supported|available|served)|unsupported) [^|]*(?:country|region|territory|location)|provider terms of service/,
+    advice: OTHER_MODEL,
+  },
+  {
+    code: SOUND_REFUSED,
+    signs:
+      /(?:output|generated) (?:audio|sound) [^|]*(?:sensitive|polic|safety|moderat|flagged)|issue with the audio/,
+    advice: 'Turn the sound off, or change the prompt.',
+  },
+  {
+    code: CONTENT_REFUSED,
+    signs:
+      /moderat|\bsafety\b|\bunsafe\b|(?:content|usage|use|provider) polic|guideline|flagged|\bnsfw\b|sensitive|prohibited (?:content|use)|content (?:blocked|filter|violat)|blocklist|inappropriate|sexual|nudity|violen|prominent people|public figure|celebrit|likeness|real people|children|risk control|responsible ai|invalid (?:provider )?content|copyright|rephras|different prompt|敏感|违规|审核/,
+    advice: 'Change the prompt or references and try again.',
+  },
+  {
+    code: 'key_limit_reached',
+    signs:
+      /key limit|key (?:has )?(?:exceeded|reached)|key (?:total|hourly|daily|monthly|spending) limit/,
+    advice: "Raise this key's limit in your {service} account, then retry.",
+    passes: true,
+  },
+  // Google names a delay of some seconds beside the quota of a whole day.
+  { ...DAY_LIMIT_REACHED, signs: /per day per project/ },
+  {
+    ...RATE_LIMITED,
+    signs:
+      /credits? [^|]*reserved|concurren(?:t|cy) [^|]*(?:limit|exceeded)|per (?:minute|second)\b|\brpm\b|(?:retry|try again) (?:in|after) \d/,
+  },
+  {
+    ...DAY_LIMIT_REACHED,
+    signs:
+      /(?:limit|quota|requests)[^|]*(?:per day|daily|\brpd\b)|(?:per day|daily|\brpd\b)[^|]*(?:limit|quota)/,
+  },
+  {
+    code: 'credit_missing',
+    signs:
+      /(?:insufficient|not enough|exhausted|no|any|out of|all available|purchase|add|buy) (?:\w+ )?(?:credit|balance|fund|quota)|credits? (?:insufficient|are depleted|depleted|exhausted)|balance (?:is|isn't|is not) (?:too low|enough|insufficient)|current quota|top up|billing|payment required|spending limit|余额|欠费/,
+    statuses: [402],
+    advice: 'Add credit to your {service} account, then retry.',
+  },
+  {
+    code: 'account_locked',
+    signs:
+      /(?:account|user|consumer|customer|team|organization|project)\b[^|]{0,60}(?:locked|suspended|deactivated|disabled|closed|banned|terminated)/,
+    advice: 'Ask the support of {service}.',
+  },
+  {
+    code: 'account_unfinished',
+    signs: /must be (?:verified|a member)|verify (?:your )?organi/,
+    advice: OTHER_MODEL,
+  },
+  {
+    code: 'key_refused',
+    signs:
+      /(?:incorrect|invalid|expired|missing|wrong|no valid) (?:api )?key|api key (?:is |has )?(?:not valid|invalid|not found|expired|incorrect|missing)|invalid (?:grant|jwt)|unauthenticated/,
+    statuses: [401],
+    sentence: '{service} rejected this request. Check your key in Settings → API Providers.',
+  },
+  {
+    code: 'model_unavailable',
+    signs:
+      /model\b[^|]{0,90}(?:not found|not exist|deprecated|retired|discontinued|not supported)|no longer (?:runs|available|supported)/,
+    statuses: [404, 410],
+    advice: OTHER_MODEL,
+  },
+  {
+    code: 'too_large',
+    signs: /too large|length limit exceeded/,
+    statuses: [413],
+    advice: 'Use fewer or smaller references, then retry.',
+  },
+  {
+    ...RATE_LIMITED,
+    signs: /rate limit|too many requests|resource (?:has been )?exhausted|quota exceeded|频繁/,
+    statuses: [429],
+  },
+  {
+    code: 'settings_refused',
+    signs:
+      /(?:field|parameter|argument|value)\b[^|]{0,40}(?:required|invalid|missing|not allowed)|contains an invalid argument/,
+    advice: 'Check the prompt, duration, resolution, and connected references, then retry.',
+  },
+  {
+    code: SERVICE_UNAVAILABLE,
+    signs:
+      /overload|maintenance|unavailable|high demand|capacity|paused|(?:internal|unknown|server) error|timed? ?out/,
+    statuses: [500, 502, 503, 504],
+    advice: 'Wait a moment, then retry. If it keeps failing, switch provider.',
+    passes: true,
+  },
+  { code: 'access_refused', statuses: [403], advice: OTHER_MODEL },
+];
+
+/** A refusal that the service itself didn't write: that of its front for a VPN, or of a proxy on the way. */
+const NETWORK_REFUSED: Refusal = {
+  code: 'network_refused',
+  sentence: '{service} refuses requests from this network.',
+  advice: 'Try again without a VPN or proxy.',
+};
+
+/** The error for an answer with the status 403 that isn't the service's own; else undefined. */
+export const networkRefusal = (statusCode: number, answer: unknown) =>
+  statusCode === 403 && !(typeof answer === 'object' && answer)
+    ? new Failure('The network or its VPN was refused.', { statusCode, code: NETWORK_REFUSED.code })
+    : undefined;
+
+/** The refusals by the code under which an error tells them to other processes. */
+const BY_CODE = new Map(
+  [...REFUSALS, NETWORK_REFUSED].map((refusal): [string, Refusal] => [refusal.code, refusal]),
+);
+
+/** The fields of an error that a service's answer has caused. */
+interface Failed {
+  message?: string;
+  code?: unknown;
+  statusCode?: number;
+  httpStatus?: unknown;
+  providerError?: unknown;
+}
+
+/** Whether the service's rules forbid the prompt, an input or the result. */
+export const isAboutContent = (failure: Failed) =>
+  [CONTENT_REFUSED, SOUND_REFUSED].includes(findRefusal(failure)?.code ?? '');
+
+/** The reason of a service's failure; undefined when it is none of the known ones. */
+export function findRefusal({ message, code, statusCode, httpStatus, providerError }: Failed) {
+  const known = BY_CODE.get(textOf(code).toLowerCase());
+  if (known) return known;
+  const words = plainWordsOf([message, code, providerError]);
+  const status = statusCode ?? Number(httpStatus);
+  return (
+    REFUSALS.find(({ signs }) => signs?.test(words)) ??
+    REFUSALS.find(({ statuses }) => statuses?.includes(status))
+  );
+}
