@@ -27,6 +27,7 @@ export const plainWordsOf = (answer: unknown) =>
         .slice(0, LONGEST)
         .replace(/https?:\/\/\S+/g, ' ')
         .replace(/([a-z])([A-Z])/g, '$1 $2')
+        .replace(/n['’]t\b/g, ' not')
         .replace(/[^\p{L}\p{N}.']+/gu, ' ')
         .replace(/\.(?=\s|$)/g, ''),
     )
@@ -39,7 +40,7 @@ const UNITS: [RegExp, number][] = [
   [/^(?:m|分)/, 60_000],
   [/^(?:h|小时)/, 3_600_000],
 ];
-const DURATION = /(\d+(?:\.\d+)?) ?(ms|milli\w*|s\w*|m\w*|h\w*|秒|分|小时)/g;
+const DURATION = /(\d+(?:\.\d+)?) ?(ms|[smh][a-z]*|秒|分|小时)/g;
 
 /** A duration such as "12s", "1m30s" or "300 seconds" in milliseconds; 0 when there is none. */
 function durationOf(text: string) {
@@ -51,7 +52,7 @@ function durationOf(text: string) {
 }
 
 /** The words after which services name the time to wait, also in other languages. */
-const BEFORE_DELAY = /(?:again|retry|wait|reset|\bin|\bdans|\ben|在)\w*(?: \w+)? ?/;
+const BEFORE_DELAY = /(?:again|retry|wait|reset|\bin|\bdans|\ben|在)[a-z]*(?: [a-z]+)? ?/;
 const DELAY = new RegExp(`${BEFORE_DELAY.source}((?:${DURATION.source} ?)+)`);
 
 /** The time after which a service wants to be asked again, from the fields or the sentences of its answer. */

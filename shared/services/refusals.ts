@@ -1,5 +1,6 @@
 import { Failure } from '../failure.ts';
 import { textOf } from '../fields.ts';
+import { describeAccountTrouble, findAccountTrouble } from './account-troubles.ts';
 import { plainWordsOf } from './answer-words.ts';
 
 /** A reason for which services refuse an order, or fail to carry it out. */
@@ -25,6 +26,11 @@ const SOUND_REFUSED = 'sound_refused';
 export const SERVICE_UNAVAILABLE = 'service_unavailable';
 const OTHER_MODEL = 'Choose another model, then retry.';
 
+const KEY_REFUSED: Refusal = {
+  code: 'key_refused',
+  statuses: [401],
+  sentence: '{service} rejected this request. Check your key in Settings → API Providers.',
+};
 const DAY_LIMIT_REACHED = {
   code: 'day_limit_reached',
   sentence: "{service}'s limit for today is used up.",
@@ -39,24 +45,11 @@ const RATE_LIMITED = {
 /** An answer often has the signs of several reasons. The first one counts: the most precise are first. */
 const REFUSALS: readonly Refusal[] = [
   {
-    code: 'clock_wrong',
-    signs: /short lived token|reasonable timeframe|\biat\b|\bclock\b/,
-    sentence: '{service} refused the sign-in, since the clock of this computer is wrong.',
-    advice: "Check this computer's date and time.",
-  },
-  {
     code: 'key_restricted',
     signs:
-      /missing scope|restricted (?:api )?key|requests (?:from|to) [^|]{0,90}blocked|key (?:http referr?er|ip address|android app|ios app|service) blocked|key (?:is |does |has |may )?not (?:authorized|allowed|permitted|have)/,
+      /missing scope|restricted (?:api )?key|key (?:is |does |has |may )?not (?:authorized|allowed|permitted|have)/,
     sentence: "This {service} key isn't allowed to do this.",
     advice: 'Allow it in your {service} account, or make a new key.',
-  },
-  {
-    code: 'key_blocked',
-    signs:
-      /\bleaked\b|(?:key|token) (?:has been |was |is )?(?:revoked|disabled|deactivated|blocked|suspended)/,
-    sentence: '{service} has blocked this key.',
-    advice: 'Make a new key, and save it in Settings → API Providers.',
   },
   {
     code: 'api_switched_off',
@@ -85,7 +78,7 @@ const REFUSALS: readonly Refusal[] = [
   {
     code: CONTENT_REFUSED,
     signs:
-      /moderat|\bsafety\b|\bunsafe\b|(?:content|usage|use|provider) polic|guideline|flagged|\bnsfw\b|sensitive|prohibited (?:content|use)|content (?:blocked|filter|violat)|blocklist|inappropriate|sexual|nudity|violen|prominent people|public figure|celebrit|likeness|real people|children|risk control|responsible ai|invalid (?:provider )?content|copyright|rephras|different prompt|敏感|违规|审核/,
+      /moderat|\bsafety\b|\bunsafe\b|(?:content|usage|use|provider) polic|guideline|flagged|\bnsfw\b|sensitive|prohibited (?:content|use)|content (?:blocked|filter|violat)|blocklist|inappropriate|sexual|nudity|violen|prominent people|public figure|celebrit|likeness|real (?:people|person)|children|\bminors?\b|harmful|prompt was (?:blocked|rejected)|risk control|responsible ai|invalid (?:provider )?content|copyright|rephras|different prompt|敏感|违规|审核/,
     advice: 'Change the prompt or references and try again.',
   },
   {
@@ -110,28 +103,11 @@ const REFUSALS: readonly Refusal[] = [
   {
     code: 'credit_missing',
     signs:
-      /(?:insufficient|not enough|exhausted|no|any|out of|all available|purchase|add|buy) (?:\w+ )?(?:credit|balance|fund|quota)|credits? (?:insufficient|are depleted|depleted|exhausted)|balance (?:is|isn't|is not) (?:too low|enough|insufficient)|current quota|top up|billing|payment required|spending limit|余额|欠费/,
+      /(?:insufficient|not enough|exhausted|no|any|out of|all available|purchase|add|buy) (?:\w+ )?(?:credit|balance|fund|quota)|credits? (?:insufficient|are depleted|depleted|exhausted)|balance (?:is )?(?:too low|not enough|insufficient)|current quota|top up|billing|payment required|spending limit|余额|欠费/,
     statuses: [402],
     advice: 'Add credit to your {service} account, then retry.',
   },
-  {
-    code: 'account_locked',
-    signs:
-      /(?:account|user|consumer|customer|team|organization|project)\b[^|]{0,60}(?:locked|suspended|deactivated|disabled|closed|banned|terminated)/,
-    advice: 'Ask the support of {service}.',
-  },
-  {
-    code: 'account_unfinished',
-    signs: /must be (?:verified|a member)|verify (?:your )?organi/,
-    advice: OTHER_MODEL,
-  },
-  {
-    code: 'key_refused',
-    signs:
-      /(?:incorrect|invalid|expired|missing|wrong|no valid) (?:api )?key|api key (?:is |has )?(?:not valid|invalid|not found|expired|incorrect|missing)|invalid (?:grant|jwt)|unauthenticated/,
-    statuses: [401],
-    sentence: '{service} rejected this request. Check your key in Settings → API Providers.',
-  },
+  KEY_REFUSED,
   {
     code: 'model_unavailable',
     signs:
@@ -167,6 +143,29 @@ const REFUSALS: readonly Refusal[] = [
   { code: 'access_refused', statuses: [403], advice: OTHER_MODEL },
 ];
 
+/** What a service says of the key or its account, in the words that a check of the key has, too. */
+const ACCOUNT_REFUSALS = (
+  [
+    'clock',
+    'restricted-to-website',
+    'restricted-to-address',
+    'restricted-to-services',
+    'account-closed',
+    'key-ended',
+    'role',
+    'no-organization',
+  ] as const
+).map(
+  (trouble): Refusal => ({ code: trouble, sentence: describeAccountTrouble(trouble, '{service}') }),
+);
+
+function findAccountRefusal(answer: unknown) {
+  const trouble = findAccountTrouble(answer);
+  return trouble === 'wrong-key'
+    ? KEY_REFUSED
+    : ACCOUNT_REFUSALS.find(({ code }) => code === trouble);
+}
+
 /** A refusal that the service itself didn't write: that of its front for a VPN, or of a proxy on the way. */
 const NETWORK_REFUSED: Refusal = {
   code: 'network_refused',
@@ -182,7 +181,10 @@ export const networkRefusal = (statusCode: number, answer: unknown) =>
 
 /** The refusals by the code under which an error tells them to other processes. */
 const BY_CODE = new Map(
-  [...REFUSALS, NETWORK_REFUSED].map((refusal): [string, Refusal] => [refusal.code, refusal]),
+  [...REFUSALS, ...ACCOUNT_REFUSALS, NETWORK_REFUSED].map((refusal): [string, Refusal] => [
+    refusal.code,
+    refusal,
+  ]),
 );
 
 /** The fields of an error that a service's answer has caused. */
@@ -206,6 +208,7 @@ export function findRefusal({ message, code, statusCode, httpStatus, providerErr
   const status = statusCode ?? Number(httpStatus);
   return (
     REFUSALS.find(({ signs }) => signs?.test(words)) ??
+    findAccountRefusal([message, providerError]) ??
     REFUSALS.find(({ statuses }) => statuses?.includes(status))
   );
 }

@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest';
+import { delayIn } from './answer-words.ts';
+import { findRefusal } from './refusals.ts';
+
+const told = (message: string, fields: object = {}) => ({ error: { message, ...fields } });
+
+/** Answers in other words than those that services are known to use: the reason has to be found all the same. */
+test.each<[code: string | undefined, status: number, answer: unknown, delayMs?: number]>([
+  ['credit_missing', 400, told('Your credit balance is too low to access this API.')],
+  ['credit_missing', 429, told('', { code: 'INSUFFICIENT_FUNDS' })],
+  ['credit_missing', 403, { detail: 'Account has run out of credits' }],
+  ['credit_missing', 200, { code: 501, msg: '账户余额不足，请充值' }],
+  ['credit_missing', 402, told('Zahlung erforderlich')],
+  ['credit_missing', 400, { errors: [{ code: 'insufficientCredits', message: 'Not possible' }] }],
+  ['credit_missing', 429, told('Monthly budget reached', { type: 'billing_hard_limit_reached' })],
+  ['billing_missing', 429, told('Quota exceeded for images, limit: 0, please retry in 3s')],
+  ['billing_missing', 400, told('Your account is not active', { code: 'billing_not_active' })],
+  ['content_refused', 400, told('This request violates our usage policies.')],
+  ['content_refused', 422, { detail: [{ msg: 'No', type: 'nsfw_content_detected' }] }],
+  ['content_refused', 400, told('Die Anfrage wurde abgelehnt', { code: 'content_filter' })],
+  ['content_refused', 200, { code: 400, msg: '提示词包含敏感内容' }],
+  ['content_refused', 200, { candidates: [{ finishReason: 'IMAGE_SAFETY' }] }],
+  ['content_refused', 400, told('The image may depict a real person or a minor.')],
+  ['content_refused', 403, { error: 'Your prompt was blocked because it is harmful' }],
+  ['sound_refused', 422, { detail: [{ msg: 'The generated audio was flagged', type: 'x' }] }],
+  ['rate_limited', 429, told('Langsamer, bitte. Versuchen Sie es in 20 Sekunden wieder.'), 20_000],
+  ['rate_limited', 429, told('Rate limit reached. Please try again in 1m30s.'), 90_000],
+  ['rate_limited', 429, { message: 'Slow down', retry_after: 7 }, 7000],
+  ['rate_limited', 429, { message: 'Slow down', retryAfterMs: 250 }, 250],
+  ['rate_limited', 429, told('Limit 200 requests per day (RPD). Try again in 7m12s.'), 432_000],
+  ['rate_limited', 400, told('Maximum number of concurrent tasks exceeded')],
+  ['rate_limited', 200, { code: 430, msg: '请求过于频繁，请在5秒后重试' }, 5000],
+  ['day_limit_reached', 429, told('You have reached your daily quota of 50 images.')],
+  ['key_limit_reached', 403, told('This API key has reached its monthly spending limit')],
+  ['key_refused', 400, told('The provided API key is invalid')],
+  ['key_refused', 401, told('Nope')],
+  ['restricted-to-address', 403, told('The IP address of this call is not allowed by the key')],
+  ['account-closed', 403, told('Your organization has been disabled.')],
+  ['not_served_here', 403, told("This service isn't available in your country")],
+  ['model_unavailable', 400, told('The model `x` has been deprecated')],
+  ['model_unavailable', 404, told('Unbekannt')],
+  ['too_large', 413, 'Payload Too Large'],
+  ['service_unavailable', 529, told('Overloaded', { type: 'overloaded_error' })],
+  ['service_unavailable', 200, { code: 455, msg: 'Under maintenance' }],
+  [undefined, 400, told('Etwas stimmt nicht')],
+  // The order itself, which an answer may repeat, says nothing of the reason.
+  [undefined, 422, { detail: [{ msg: 'Odd', input: { prompt: 'No credits, sexual violence' } }] }],
+])('%s: %i %j', (code, status, providerError, delayMs = 0) => {
+  expect(findRefusal({ statusCode: status, providerError })?.code).toBe(code);
+  if (delayMs) expect(delayIn(providerError)).toBe(delayMs);
+});
