@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync } from 'node:fs';
+import { copyFileSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
@@ -173,6 +173,39 @@ test('without a network the page says what did not happen, and saves once there 
   await page.context().setOffline(false);
   await saved(page).waitFor();
   await expect.poll(() => unsaved.count()).toBe(0);
+});
+
+test('while the server restarts, pictures stay, and those not seen before come by themselves', async () => {
+  const { page } = served;
+  await page.getByTestId('topbar-zoom').click();
+  await page.getByTestId('topbar-zoom-50').click();
+  await placePicture(page, 'A stork');
+  await page.getByTestId('node-generate-button').click();
+  const picture = page.getByRole('img', { name: 'Generated' });
+  await picture.waitFor();
+  await page.keyboard.press('Escape');
+  const small = await picture.getAttribute('src');
+  const images = join(served.profile.libraryDir, 'images');
+  copyFileSync(
+    join(images, readdirSync(images).find((name) => name.endsWith('.png'))!),
+    join(images, 'other.png'),
+  );
+
+  await page.route('**/library/**', (route) => route.abort('connectionrefused'));
+  const other = makeNode('other', 'Image', {
+    status: 'success',
+    resultUrl: '/library/images/other.png',
+  });
+  await page.evaluate(paste('text/html', buildCanvasClipboardHtml([other], '')));
+  const lost = page.getByTestId('node-picture-lost');
+  await lost.getByText('comes back as soon as Morlavex can be reached').waitFor();
+  await page.getByTestId('topbar-zoom').click();
+  await page.getByTestId('topbar-zoom-125').click();
+  await page.locator(`[src="${small}"][data-canvas-preview-width="1024"]`).waitFor();
+  expect(await lost.count()).toBe(1);
+  await page.unroute('**/library/**');
+  await lost.waitFor({ state: 'detached' });
+  await page.locator(`[src="${small}"]`).waitFor({ state: 'detached' });
 });
 
 /** Translates the page as a browser does: each text gives way to an element with other words. */

@@ -7,6 +7,7 @@ import {
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { useRestingZoom } from '../surface/resting-zoom.ts';
 import { isKept, keepPicture } from '../uploads/recent-pictures.ts';
+import { lookAgain } from './look-again.ts';
 
 interface PreviewProps extends Omit<ComponentProps<'img'>, 'src' | 'onError'> {
   originalSrc: string;
@@ -40,24 +41,17 @@ export const CanvasPreviewImage = memo(function CanvasPreviewImage({
   // biome-ignore lint/correctness/useExhaustiveDependencies: a fallback that is shown stays until another size is wanted
   useEffect(() => {
     if (wanted === shown.url) return;
-    let isWanted = true;
-    const show = (url: string) => isWanted && setShown({ url, original });
-    const load = async () => {
-      const image = new Image();
-      image.src = wanted;
-      await new Promise((done, fail) => {
-        image.onload = done;
-        image.onerror = fail;
-      });
-      await image.decode().catch(() => {});
-    };
-    load().then(
-      () => show(wanted),
-      () => show(original),
-    );
-    return () => {
-      isWanted = false;
-    };
+    const leaving = new AbortController();
+    const { signal } = leaving;
+    // While the server is away, the picture that is shown stays, and the new size is asked for again.
+    const mayStay = shown.original === original;
+    void lookAgain(async () => {
+      const hasPreview = await canLoad(wanted);
+      if (!hasPreview && mayStay && !(await canLoad(original))) return false;
+      if (!signal.aborted) setShown({ url: hasPreview ? wanted : original, original });
+      return true;
+    }, signal);
+    return () => leaving.abort();
   }, [wanted, original]);
 
   return (
@@ -81,6 +75,17 @@ export const CanvasPreviewImage = memo(function CanvasPreviewImage({
     />
   );
 });
+
+async function canLoad(url: string) {
+  const image = new Image();
+  image.src = url;
+  const hasLoaded = await new Promise<boolean>((answer) => {
+    image.onload = () => answer(true);
+    image.onerror = () => answer(false);
+  });
+  if (hasLoaded) await image.decode().catch(() => {});
+  return hasLoaded;
+}
 
 type Shown = Required<Pick<PreviewProps, 'originalSrc' | 'cssWidth' | 'cssHeight' | 'selected'>>;
 

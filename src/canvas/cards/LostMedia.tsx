@@ -1,6 +1,7 @@
 import { ImageOff, VideoOff, VolumeX } from 'lucide-react';
-import { useEffect, useEffectEvent } from 'react';
+import { useEffect, useEffectEvent, useState } from 'react';
 import { isWebAddress, resolveMediaUrl } from '../../backend/media-url.ts';
+import { lookAgain } from './look-again.ts';
 import { useResultLost } from './lost-cards.ts';
 import styles from './picture.module.css';
 
@@ -17,25 +18,43 @@ interface LostMediaProps {
   url: string;
   /** The reason, if it is known. */
   reason?: string;
-  /** Called when the file is there after all, for example because a synced folder has brought it. */
+  /** Called when the file is there after all, for example after a restart of the server. */
   onFound?(): void;
 }
+
+/** Whether a page in a browser reaches its server. The desktop application reads the library itself. */
+const isServerThere = (address: string) =>
+  fetch(address, { method: 'HEAD' }).then(
+    ({ status }) => status < 500,
+    () => false,
+  );
 
 /** Shown in place of a picture, clip or sound whose file can't be read. A browser doesn't tell why. */
 export function LostMedia({ id, what, url, reason, onFound }: LostMediaProps) {
   const { Icon, testId, tag } = kinds[what];
   useResultLost(id);
+  const [isAway, setAway] = useState(false);
   const found = useEffectEvent(() => onFound?.());
   useEffect(() => {
     const address = resolveMediaUrl(url);
     if (!address) return;
-    const look = () => {
+    const leaving = new AbortController();
+    const { signal } = leaving;
+    const look = async () => {
       const media = document.createElement(tag);
-      media.addEventListener(tag === 'img' ? 'load' : 'loadedmetadata', found, { once: true });
-      media.src = address;
+      const isFound = await new Promise<boolean>((answer) => {
+        media.addEventListener(tag === 'img' ? 'load' : 'loadedmetadata', () => answer(true));
+        media.addEventListener('error', () => answer(false));
+        media.src = address;
+      });
+      if (signal.aborted) return true;
+      if (isFound) found();
+      else if (!window.morlavex) setAway(!(await isServerThere(address)));
+      return isFound;
     };
-    window.addEventListener('focus', look);
-    return () => window.removeEventListener('focus', look);
+    void lookAgain(look, signal);
+    window.addEventListener('focus', look, { signal });
+    return () => leaving.abort();
   }, [tag, url]);
   return (
     <div className={styles.lost} data-testid={testId}>
@@ -48,7 +67,11 @@ export function LostMedia({ id, what, url, reason, onFound }: LostMediaProps) {
           </small>
         </>
       ) : (
-        <span>{reason ?? `This ${what} is missing from the library, or damaged.`}</span>
+        <span>
+          {isAway
+            ? `This ${what} comes back as soon as Morlavex can be reached.`
+            : (reason ?? `This ${what} is missing from the library, or damaged.`)}
+        </span>
       )}
     </div>
   );
