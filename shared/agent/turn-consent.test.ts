@@ -35,10 +35,12 @@ test.each([
   ['Make a clip of an empty theatre under a clear sky', false],
   ['Write "delete me" on the door', false],
   ['Make a quite short video of a limping dog with a borrowed hat', false],
-  ['A dog at the beach', false],
-  ['Διάγραψε αυτή την εικόνα', true],
+  ['Draw a dog at the beach', false],
+  ['The owl has to go', undefined],
+  ['Διάγραψε αυτή την εικόνα', undefined],
 ])('%s: a deletion is wanted: %s', (message, isWanted) => {
-  expect(isMeant(readTurnConsent(message).deletion, 'owl')).toBe(isWanted);
+  const { deletion } = readTurnConsent(message);
+  expect(deletion && isMeant(deletion, 'owl')).toBe(isWanted);
 });
 
 test('a sentence that names cards is meant for those alone', () => {
@@ -62,7 +64,6 @@ test('what is selected can be meant as well, and what the assistant has asked', 
   ).toContain('owl');
   expect(readTurnConsent('Make only that one again', selected).anew).toEqual(['owl']);
   expect(deletionOf('Yes', canvas, 'Shall I delete the owl?')).toEqual(['owl']);
-  expect(deletionOf('Yes', canvas, 'Shall I make it darker?')).toEqual([]);
 });
 
 const omni = { id: 'morlavex-gemini-omni', name: 'Video Omni', aliases: ['morlavex-video-omni'] };

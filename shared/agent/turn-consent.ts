@@ -14,7 +14,8 @@ export interface TurnConsent {
   execution: ExecutionIntent;
   /** The finished pictures and clips that may be generated anew as they are. */
   anew: MeantNodes;
-  deletion: MeantNodes;
+  /** Missing if the words say neither that something is to be deleted nor that something else is wanted. */
+  deletion?: MeantNodes;
 }
 
 export function isMeant(meant: MeantNodes, nodeId: string) {
@@ -38,18 +39,19 @@ export function readTurnConsent(
 ): TurnConsent {
   const execution = parseExecutionIntent(message);
   const says = readLanguage(spokenWords(`${message}\n${question}`));
-  // Only the assistant's model understands the message.
-  if (!says) return { execution, anew: 'any', deletion: 'any' };
-
   const saying = (text: string, what: Saying) =>
     sentencesOf(text).filter((sentence) => says(spokenWords(sentence), what));
-  const deletions = saying(`${message}\n${question}`, 'deletes');
-  const isAboutAll = deletions.some((sentence) => says(spokenWords(sentence), 'all'));
-  return {
-    execution,
-    anew: findMeantAnew(),
-    deletion: isAboutAll ? 'any' : findMeantNodes(deletions, canvas),
-  };
+  return { execution, anew: findMeantAnew(), deletion: findMeantForDeletion() };
+
+  function findMeantForDeletion(): MeantNodes | undefined {
+    const deletions = saying(`${message}\n${question}`, 'deletes');
+    if (deletions.length === 0) {
+      const isOther = (['makes', 'changes'] as const).some((what) => saying(message, what).length);
+      return isOther ? [] : undefined;
+    }
+    const isAboutAll = deletions.some((sentence) => says(spokenWords(sentence), 'all'));
+    return isAboutAll ? 'any' : findMeantNodes(deletions, canvas);
+  }
 
   /** Another take of a finished card is wanted, unless the message speaks of something else. */
   function findMeantAnew(): MeantNodes {
@@ -88,7 +90,6 @@ function findNamedNodes(sentences: readonly string[], { nodes }: ShownCanvas) {
 }
 
 function findMeantNodes(sentences: readonly string[], canvas: ShownCanvas): MeantNodes {
-  if (sentences.length === 0) return [];
   const named = findNamedNodes(sentences, canvas);
   if (named.length === 0) return 'any';
   const { selectedNodeIds: selected } = canvas;

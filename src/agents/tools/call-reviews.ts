@@ -5,6 +5,7 @@ import { type AskedNodes, findTargets, isSettled, noteAskedNodes } from './asked
 import type { createPerformer } from './perform-operation.ts';
 import { originOf, type ToolCall } from './plan-order.ts';
 import type { OperationReader, ToolWish } from './read-operation.ts';
+import { hasWorked } from './run-record.ts';
 
 /** What a call would come to now. */
 export interface CallReview {
@@ -14,6 +15,8 @@ export interface CallReview {
   isRepeated: boolean;
   /** Whether the run has created all of these nodes itself. */
   isOwnWork: boolean;
+  /** Whether the run has made, changed and ordered nothing before. */
+  isFirstWork: boolean;
   /** The nodes that it would delete or generate. */
   asked: AskedNodes;
 }
@@ -22,6 +25,7 @@ const WITHOUT_EFFECT: CallReview = {
   hasEffect: false,
   isRepeated: false,
   isOwnWork: false,
+  isFirstWork: false,
   asked: {},
 };
 
@@ -43,7 +47,8 @@ export function createCallReviews(
       const targets = operation ? findTargets(operation, canvas) : [];
       const record = memory.recordOf(runId);
       const isOwnWork = targets.every(({ id }) => record.createdIds.has(id));
-      const review = { hasEffect: true, isRepeated: false, isOwnWork };
+      const isFirstWork = !hasWorked(record);
+      const review = { hasEffect: true, isRepeated: false, isOwnWork, isFirstWork };
       if (operation?.type !== 'queueNodes') return { ...review, asked: noteAskedNodes(targets) };
       const ids = result.appliedOperations[0]?.nodeIds ?? [];
       const origin = originOf(call, asking);

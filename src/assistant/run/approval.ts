@@ -36,7 +36,7 @@ export const readObjection = (reason = '') =>
 
 function findObjection(
   { toolName, consent }: AgentToolCall,
-  { isRepeated, isOwnWork, asked }: CallReview,
+  { isRepeated, isOwnWork, isFirstWork, asked }: CallReview,
 ) {
   if (toolName === 'queueNodes') {
     if (isRepeated) return 'This was generated before, and nothing has changed since.';
@@ -45,6 +45,8 @@ function findObjection(
       : undefined;
   }
   if (toolName !== 'deleteNodes' || !consent || isOwnWork) return undefined;
-  const isWanted = Object.keys(asked).every((id) => isMeant(consent.deletion, id));
+  const { deletion } = consent;
+  // Whatever the words are, an assistant that does nothing but delete was asked to.
+  const isWanted = deletion ? Object.keys(asked).every((id) => isMeant(deletion, id)) : isFirstWork;
   return isWanted ? undefined : 'Your message doesn’t ask to delete this.';
 }

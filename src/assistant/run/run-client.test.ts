@@ -116,7 +116,13 @@ test('a question outlasts its window, and no permission that is given elsewhere 
   opened = openAssistant({ storage });
   opened.assistant.store.setState({ toolPermissionMode: 'auto' });
   opened.runs.set('run-1', savedRun('deleteNodes'));
-  const later = { hasEffect: true, isRepeated: false, isOwnWork: false, asked: { boat: 9 } };
+  const later = {
+    hasEffect: true,
+    isRepeated: false,
+    isOwnWork: false,
+    isFirstWork: true,
+    asked: { boat: 9 },
+  };
   opened.canvasAccess.reviewCall.mockReturnValue(later);
   await opened.assistant.openActiveConversation();
   await settle();
@@ -170,7 +176,13 @@ test('whoever lets it work alone is asked only about what they declined, and abo
   opened.tell({ ...toolCall('declined', 'queueNodes'), consent: declined });
   opened.tell({ ...toolCall('unwanted', 'deleteNodes'), consent: declined });
   await settle();
-  const again = { hasEffect: true, isRepeated: true, isOwnWork: false, asked: { boat: 0 } };
+  const again = {
+    hasEffect: true,
+    isRepeated: true,
+    isOwnWork: false,
+    isFirstWork: true,
+    asked: { boat: 0 },
+  };
   opened.canvasAccess.reviewCall.mockReturnValueOnce(again);
   opened.tell(toolCall('again', 'queueNodes'));
   await settle();
@@ -185,7 +197,13 @@ test('whoever lets it work alone is asked only about what they declined, and abo
 
 test('nobody is asked about a call that would be refused, and it comes back with the reason', async () => {
   await say('Clean up');
-  const refused = { hasEffect: false, isRepeated: false, isOwnWork: false, asked: {} };
+  const refused = {
+    hasEffect: false,
+    isRepeated: false,
+    isOwnWork: false,
+    isFirstWork: true,
+    asked: {},
+  };
   opened.canvasAccess.reviewCall.mockReturnValueOnce(refused as never);
   opened.tell(toolCall('delete', 'deleteNodes'));
   await settle();

@@ -64,6 +64,7 @@ export function openAssistant({ storage = createFakeStorage() } = {}) {
       hasEffect: true,
       isRepeated: false,
       isOwnWork: false,
+      isFirstWork: true,
       asked: { boat: 0 },
     })),
     findConcernedNodes: vi.fn(() => ({ nodes: [{ id: 'sea' }, { id: 'boat' }] })),
