@@ -1,6 +1,15 @@
 // Plain JavaScript, since it runs with the Node of the machine, and installs the packages that
 // include Node 24.
-import { accessSync, constants, existsSync, mkdirSync, readFileSync, realpathSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+} from 'node:fs';
 import * as nodeModule from 'node:module';
 import { homedir } from 'node:os';
 import { delimiter, dirname, join } from 'node:path';
@@ -20,6 +29,12 @@ export async function runWithNode24(program) {
     stop(`Morlavex needs Node 20 or newer; this is ${process.version}. See https://nodejs.org`);
   }
   if (process.platform !== 'win32') provideHome();
+  const user = process.getuid?.();
+  if (user && hasFilesOfRoot(root, user)) {
+    stop(
+      `Morlavex was once started with sudo, so some of its files belong to root. This gives them back: sudo chown -R ${user} '${root}'`,
+    );
+  }
   if (!packagesAreInstalled()) await installPackages();
 
   const windows = process.platform === 'win32';
@@ -52,6 +67,26 @@ function provideHome() {
     mkdirSync(home, { recursive: true });
     Object.assign(process.env, { HOME: home, npm_config_cache: join(home, '.npm') });
   }
+}
+
+/** The folders that the application writes, besides the packages. */
+const WRITTEN = ['.sandbox', 'config', 'dist', 'library', 'node_modules/.cache'];
+
+/**
+ * Whether a project of this user contains files of root, which it then can't change.
+ *
+ * @param {string} project
+ * @param {number} user
+ */
+export function hasFilesOfRoot(project, user) {
+  const ownerOf = (/** @type {string} */ path) => lstatSync(path, { throwIfNoEntry: false })?.uid;
+  if (ownerOf(project) !== user) return false;
+  return [...WRITTEN, 'node_modules'].some((name) => {
+    const folder = join(project, name);
+    if (ownerOf(folder) === 0) return true;
+    const files = WRITTEN.includes(name) && existsSync(folder) ? readdirSync(folder) : [];
+    return files.some((file) => ownerOf(join(folder, file)) === 0);
+  });
 }
 
 function packagesAreInstalled() {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import application from '../../../../package.json' with { type: 'json' };
 import { formatReleaseDate, parseReleaseNotes, RELEASE_NOTES } from './release-notes.ts';
 
 test('versions, groups and long items are read as they are written', () => {
@@ -30,5 +31,8 @@ test('versions, groups and long items are read as they are written', () => {
   expect(formatReleaseDate('soon')).toBe('soon');
   const day = new Date(2026, 8, 7).toLocaleDateString([], { day: 'numeric' });
   expect(formatReleaseDate('2026-09-07')).toContain(day);
-  expect(RELEASE_NOTES.length).toBeGreaterThan(0);
+});
+
+test('the newest notes are those of this version', () => {
+  expect(RELEASE_NOTES[0]?.version).toBe(application.version);
 });
