@@ -80,7 +80,7 @@ export function orderFrames<Picture extends { id: string }>(
   pictures: readonly Picture[],
 ) {
   const chosen = (order: FrameInput['order']) => {
-    const nodeId = frameInputs.length >= 2 && frameInputs.find((f) => f.order === order)?.nodeId;
+    const nodeId = frameInputs.find((frame) => frame.order === order)?.nodeId;
     return pictures.find(({ id }) => id === nodeId);
   };
   const start = chosen('start') ?? pictures.find((one) => one !== chosen('end'));

@@ -17,6 +17,7 @@ import { withRepairedSettings } from '../document/changes/find-repair.ts';
 import { getNodeOrder } from '../document/changes/node-order.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import { mendNode, mendNodeAtRest } from '../document/mend-nodes.ts';
+import { createBlankNode } from '../document/node-factory.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { canvas } from '../document/store.ts';
 import { toImageSizeParameter } from '../generation/image-request.ts';
@@ -348,3 +349,49 @@ test.each(recipes.map((entry) => [entry.id, entry] as const))(
     expect(await captureOrder(requests[0]!)).not.toBe('');
   },
 );
+
+/** Opens a canvas on which everything can be generated. */
+async function openWith(...nodes: WorkflowNode[]) {
+  Object.assign(window, { morlavex: SURROUNDINGS.desktop });
+  resetSessionModelMemory();
+  useProviderStatuses.setState({ google: { status: 'valid', keyValues: {} } }, true);
+  writeEnabledModelIds(new Set([...IMAGE_MODELS, ...VIDEO_MODELS].map(({ id }) => id)));
+  canvas.open({ ...EMPTY_DOCUMENT, nodes }, { workflowId: crypto.randomUUID(), revision: 1 });
+  await settled();
+  requests.length = 0;
+}
+
+test.each(['Morly', 'the person'])(
+  'the model and the shape that Morly has given a card are not for the next one, although %s generates it',
+  async (who) => {
+    const card = { prompt: 'A fox', imageModel: 'morlavex-nano-banana-2', aspectRatio: '1:1' };
+    await openWith(makeNode('card', 'Image', card));
+    const { workflowId = '', openings } = canvas.getState();
+    const origin = { runId: crypto.randomUUID(), target: { workflowId, openings } };
+    const call = (toolName: string, input: object) =>
+      assistantTools.executeToolCall({ toolCallId: toolName, toolName, input }, origin);
+    const before = createBlankNode('Image', 0, 0);
+    const patch = { imageModel: 'gemini-pro', aspectRatio: '9:16' };
+    await call('updateNodes', { updates: [{ target: { nodeId: 'card' }, patch }] });
+    expect(canvas.getNode('card')).toMatchObject(patch);
+    if (who === 'Morly') await call('queueNodes', { nodeIds: ['card'] });
+    else generateNode('card');
+    await settled();
+    expect(requests).toHaveLength(1);
+    expect({ ...createBlankNode('Image', 0, 0), id: '' }).toEqual({ ...before, id: '' });
+  },
+);
+
+test('what has got its result while the menu was open is not generated again', async () => {
+  const shownAt = Date.now() - 1000;
+  const card = { prompt: 'A fox', imageModel: 'gemini-pro' };
+  const made = { ...card, status: 'success', resultUrl: MEDIA.Image } as const;
+  await openWith(
+    makeNode('old', 'Image', { ...made, generationSettledAt: shownAt - 1000 }),
+    makeNode('new', 'Image', { ...made, generationSettledAt: shownAt + 500 }),
+    makeNode('failed', 'Image', { ...card, generationSettledAt: shownAt + 500 }),
+  );
+  generateSelection.run({ nodeIds: ['old', 'new', 'failed'], shownAt });
+  await settled();
+  expect(requests.map(({ nodeId }) => nodeId).sort()).toEqual(['failed', 'old']);
+});

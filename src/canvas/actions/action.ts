@@ -6,6 +6,8 @@ export interface ActionContext {
   point?: ScreenPoint;
   /** The side of the connector from which the action was called. */
   side?: 'left' | 'right';
+  /** When the menu was opened from which the action was called. Its entry says what was true then. */
+  shownAt?: number;
 }
 
 /**

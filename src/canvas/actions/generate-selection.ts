@@ -26,13 +26,19 @@ export function countGenerations({ nodeIds }: ActionContext) {
 
 export const describeTheirCost = ({ nodeIds }: ActionContext) => describeCost(findOrders(nodeIds));
 
+/** Whether the node has got its result since, so that nobody meant to generate it again. */
+function hasNewResult(id: string, since = Number.POSITIVE_INFINITY) {
+  const { status, generationSettledAt = 0 } = canvas.getNode(id) ?? {};
+  return status === 'success' && generationSettledAt > since;
+}
+
 /** Generates all selected nodes again, each one after the nodes that feed it. */
 export const generateSelection: CanvasAction = {
   id: 'generate',
   label: 'Generate',
   isAvailable: ({ nodeIds }) => generatable(nodeIds).length > 0,
-  run({ nodeIds }) {
-    const ids = generatable(nodeIds);
+  run({ nodeIds, shownAt }) {
+    const ids = generatable(nodeIds).filter((id) => !hasNewResult(id, shownAt));
     // The menu closes first: starting a thousand nodes blocks the window for a moment.
     setTimeout(() => generateNodes(ids));
   },

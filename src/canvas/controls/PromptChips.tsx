@@ -47,6 +47,7 @@ export function PromptChips({ id }: { id: string }) {
           <Thumbnail url={textOf(chip.thumbnailUrl)} />
           {textOf(chip.name)}
           <small>{textOf(chip.referenceId)}</small>
+          {textOf(chip.thumbnailUrl) && <small>words only</small>}
           <IconButton
             label={`Remove ${textOf(chip.name)}`}
             testId="prompt-chip-remove"

@@ -45,6 +45,7 @@ interface OpenSubmenu {
 /** The entries are worked out once. Rendering again while the menu closes must not change them. */
 const Menu = memo(function Menu({ menu }: { menu: ContextMenuState }) {
   const [{ title, width, entries }] = useState(() => menuContentOf(menu));
+  const [shownAt] = useState(Date.now);
   const [open, setOpen] = useState<OpenSubmenu>();
   const hide = useRef<ReturnType<typeof setTimeout>>(undefined);
   const place = useCallback(
@@ -88,7 +89,7 @@ const Menu = memo(function Menu({ menu }: { menu: ContextMenuState }) {
   useEffect(closeFromOutside, []);
 
   const drawAction = (entry: ActionEntry, isInFlyout = false) => {
-    const context = actionContextOf(menu);
+    const context = { ...actionContextOf(menu), shownAt };
     const { action, label = action.label, disabledReason } = entry;
     const { count, details, icon, isDangerous } = entry;
     return (

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
+import { getShownInputs, getVideoSetup } from '../inputs/video-setup.ts';
+import { indexNodes } from '../node-index.ts';
 import { connectNodes, disconnectNodes } from './connecting.ts';
 
 const patched = (changes: ReturnType<typeof connectNodes>) =>
@@ -43,6 +45,23 @@ test('a picture takes the place of the empty node for the character whose motion
   expect(patched(connectNodes(['anna'], 'dance', planned))).toEqual({
     parentIds: ['clip', 'character', 'anna'],
   });
+});
+
+test.each([
+  ['start', 'a', ['new', 'b']],
+  ['end', 'b', ['a', 'new']],
+])('a new picture that replaces the %s frame of a clip takes its place', (_, old, frames) => {
+  const pictures = ['a', 'b', 'new'].map((id) =>
+    makeNode(id, 'Image', { resultUrl: `/${id}.png` }),
+  );
+  let clip = makeNode('clip', 'Video', { parentIds: ['a', 'b'] });
+  const change = (by: (nodes: WorkflowNode[]) => ReturnType<typeof connectNodes>) => {
+    clip = { ...clip, ...patched(by([...pictures, clip])) } as WorkflowNode;
+  };
+  change((nodes) => connectNodes(['new'], 'clip', nodes));
+  change((nodes) => disconnectNodes({ parentId: old, childId: 'clip' }, nodes));
+  const setup = getVideoSetup(clip, indexNodes([...pictures, clip]));
+  expect(getShownInputs(clip, setup).map(({ id }) => id)).toEqual(frames);
 });
 
 test('taking one input away keeps the order of the others', () => {

@@ -1,11 +1,17 @@
-import { isMotionControlModel } from '../../../shared/models/video-mode.ts';
+import {
+  classifyInputNodes,
+  isMotionControlModel,
+  orderFrames,
+} from '../../../shared/models/video-mode.ts';
 import { isVideoNode, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { CanvasChange } from '../document.ts';
 import {
   canConnectNodes,
   getVideoFrameSelectionDefaults,
   isBlankImage,
+  parentsOf,
 } from '../inputs/connections.ts';
+import { asFrames } from '../inputs/video-setup.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { shownPicture } from '../results/shown-picture.ts';
 
@@ -30,6 +36,7 @@ export function connectNodes(
     patch = {
       ...patch,
       ...(frame !== 'refused' && frame),
+      ...keepFrames(source, target, now),
       parentIds: [...getRemainingParents(source, target, now), id],
     };
     target = { ...target, ...patch } as WorkflowNode;
@@ -40,6 +47,21 @@ export function connectNodes(
     now = own.set(targetId, target);
   }
   return patch.parentIds ? [{ kind: 'patch', id: targetId, patch }] : [];
+}
+
+/**
+ * Notes which picture a clip begins with and which it ends with, before a third one comes: that one may
+ * replace either, and the other keeps its place. A single picture is the first one again.
+ */
+function keepFrames(source: WorkflowNode, target: WorkflowNode, nodes: NodeIndex): NodePatch {
+  if (target.type !== 'Video' || target.videoMode === 'reference' || source.type === 'Text')
+    return {};
+  const inputs = parentsOf(target, nodes).filter(({ type }) => type !== 'Text');
+  const { imageInputNodes: pictures, hasMixedInputs } = classifyInputNodes(inputs);
+  if (hasMixedInputs) return {};
+  if (pictures.length === 1 && target.frameInputs) return { frameInputs: undefined };
+  if (pictures.length !== 2) return {};
+  return { frameInputs: asFrames(orderFrames(target, pictures).map((frame) => frame?.id)) };
 }
 
 /**

@@ -78,7 +78,7 @@ function nextUseOfClip(mode: ResolvedVideoMode): VideoSwitch {
     : switchTo('Extend', 'standard');
 }
 
-const asFrames = ([start, end]: readonly (string | undefined)[]): FrameInput[] => [
+export const asFrames = ([start, end]: readonly (string | undefined)[]): FrameInput[] => [
   ...(start ? [{ nodeId: start, order: 'start' } as const] : []),
   ...(end ? [{ nodeId: end, order: 'end' } as const] : []),
 ];

@@ -149,13 +149,15 @@ test('a part of a stack says nothing of the pictures that did not come', () => {
 test('several results of one run split around the one that is shown', () => {
   const resultUrls = ['/1.png', '/2.png', '/3.png'];
   const document = open(
-    picture('a', '4', { resultUrls, carouselIndex: 2 }),
+    picture('a', '4', { resultUrls, carouselIndex: 2, variationCount: 4 }),
     makeNode('user', 'Image', { parentIds: ['a'], calloutCode: '5' }),
   );
   const { nodes } = split(document, 'a');
   expect(nodes.map(({ calloutCode }) => calloutCode)).toEqual(['4A', '4B', '4', '5']);
   expect(nodes[2]).toMatchObject({ id: 'a', resultUrl: '/3.png', resultUrls: undefined });
   expect(nodes[3]?.parentIds).toEqual(['a']);
+  // Generated again, each makes one picture.
+  expect(nodes.map(({ variationCount }) => variationCount)).toEqual([1, 1, 1, undefined]);
 });
 
 test('a few successful variations count before the results; one does not', () => {

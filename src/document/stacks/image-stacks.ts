@@ -1,4 +1,5 @@
 import { clampIndex } from '../../../shared/clamp.ts';
+import { withGiven, withNewChoice } from '../../../shared/models/node-choice.ts';
 import type {
   CarouselSettings,
   StackedChild,
@@ -285,9 +286,7 @@ export function splitImageStack(stack: WorkflowNode, codes: readonly string[]): 
     const { original } = connection ?? {};
     if (original) return { ...showPicture(original, url), ...place };
     return {
-      ...stack,
-      ...(settings && { choice: undefined }),
-      ...settings,
+      ...withOneVariation({ ...stack, ...(settings && { choice: undefined }), ...settings }),
       ...ONE_PICTURE,
       ...WHOLE,
       ...place,
@@ -296,6 +295,12 @@ export function splitImageStack(stack: WorkflowNode, codes: readonly string[]): 
     };
   });
 }
+
+/** A card of one picture makes one the next time, however many its stack was ordered with. */
+const withOneVariation = (node: WorkflowNode): WorkflowNode =>
+  (node.variationCount ?? 1) > 1
+    ? withGiven({ ...node, ...withNewChoice(node, { variationCount: 1 }) }, ['variationCount'])
+    : node;
 
 /** Shows an edited picture in place of the one that it was made from. */
 function showPicture(original: WorkflowNode, url: string): WorkflowNode {

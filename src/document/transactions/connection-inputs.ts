@@ -108,8 +108,9 @@ function refuseReferences(
   if (audios > 0 && images + videos === 0) {
     return 'Audio references require at least one image or video reference';
   }
-  // In reference mode, pictures don't count as frames, whatever they were before.
-  if (target.videoMode !== 'reference' && target.frameInputs?.length) {
+  // In reference mode, pictures don't count as frames, whatever they were before. More than two never do.
+  const hasFrames = target.videoMode !== 'reference' && images + videos + audios <= 3;
+  if (hasFrames && target.frameInputs?.length) {
     return 'First/last frame inputs cannot be combined with reference media';
   }
   const limits = [
