@@ -12,7 +12,7 @@ export function mendNode(canvas: Canvas, id: string, activeModelIds: ReadonlySet
   const node = canvas.getNode(id);
   if (!node || isNodeAtWork(node)) return;
   const patch = findRepair(node, indexNodes(canvas.getState().nodes), activeModelIds);
-  if (patch) canvas.correctUnsaved({ kind: 'patch', id, patch });
+  if (patch) canvas.correctUnsaved([{ id, patch }]);
 }
 
 const unfinished = new WeakSet<WorkflowNode>();

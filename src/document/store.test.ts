@@ -74,7 +74,7 @@ test('what is put right by itself is no change of the project and no step', () =
   canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'a fox' } });
   const { version } = canvas.getState();
   canvas.saved({ workflowId: 'w', revision: 1, version });
-  canvas.correctUnsaved({ kind: 'patch', id: 'a', patch: { resolution: '1K' } });
+  canvas.correctUnsaved([{ id: 'a', patch: { resolution: '1K' } }]);
   expect(canvas.getNode('a')?.resolution).toBe('1K');
   expect(canvas.hasUnsavedChanges()).toBe(false);
   canvas.undo();

@@ -8,6 +8,7 @@ import {
   type CanvasChange,
   type CanvasDocument,
   EMPTY_DOCUMENT,
+  type NodeUpdate,
 } from './document.ts';
 import {
   amendHistory,
@@ -193,9 +194,10 @@ export function createCanvas(
      * A correction that would be repeated at the next opening anyway, such as a setting that the model
      * no longer has. It is saved with the next change, but doesn't count as one itself.
      */
-    correctUnsaved(changes: CanvasChange | readonly CanvasChange[]) {
+    correctUnsaved(corrections: readonly { id: string; patch: NodeUpdate }[]) {
       const state = getState();
-      const after = applyChanges(documentOf(state), [changes].flat() as CanvasChange[]);
+      const changes = corrections.map((one) => ({ kind: 'patch' as const, ...one }));
+      const after = applyChanges(documentOf(state), changes);
       commit(state, after, state.history, state.version);
     },
 

@@ -50,7 +50,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     if (told.has(jobId)) return;
     told.add(jobId);
     const patch = { status: 'error', errorMessage: ORDERED_ELSEWHERE } as const;
-    canvas.correctUnsaved({ kind: 'patch', id: nodeId, patch });
+    canvas.correctUnsaved([{ id: nodeId, patch }]);
   }
 
   // Some clips are made without a prompt, and their orders are recorded without one.
@@ -100,7 +100,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     canvas.correctUnsaved(
       nodes.flatMap((node) => {
         const patch = restoreFailure(node);
-        return patch ? { kind: 'patch' as const, id: node.id, patch } : [];
+        return patch ? { id: node.id, patch } : [];
       }),
     );
     const keyOf = ({ id }: WorkflowNode) => `${workflowId}:${id}`;
@@ -201,7 +201,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
         return true;
       }
       if (!patch || (patch.status !== 'loading' && !patch.resultUrl)) return false;
-      if (patch.status === 'loading') canvas.correctUnsaved({ kind: 'patch', id: nodeId, patch });
+      if (patch.status === 'loading') canvas.correctUnsaved([{ id: nodeId, patch }]);
       else updateNode(nodeId, (state) => ({ ...recoverGeneration(state, answer) }));
       if (patch.resultUrl) dependencies.onResults(nodeId);
       return true;

@@ -29,7 +29,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
   function begin(planned: WorkflowNode, nodes: NodeIndex, context: RunContext) {
     const complete = (node: WorkflowNode) => completeNodeSettings(node, nodes);
     // The card may have other settings than the order by now.
-    canvas.correctUnsaved({ kind: 'patch', id: planned.id, patch: complete });
+    canvas.correctUnsaved([{ id: planned.id, patch: complete }]);
     const node = { ...planned, ...complete(planned) };
     const own = runs.begin(node, nodes, assemblePrompt(node, nodes), context);
     own.run.change({

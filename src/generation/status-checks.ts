@@ -103,7 +103,7 @@ export function createStatusChecks(dependencies: StatusChecksParts) {
     const isQueued = node.status === 'queued';
     if (patch?.status === 'loading') {
       // Who ordered it has saved that. Saving it here too would be a conflict between two tabs.
-      if (!isQueued) canvas.correctUnsaved({ kind: 'patch', id: node.id, patch });
+      if (!isQueued) canvas.correctUnsaved([{ id: node.id, patch }]);
     } else if (patch && (!isQueued || patch.resultUrl)) {
       dependencies.updateNode(node.id, (state) => ({
         ...recoverGeneration(state, answer, jobId, wasSent),

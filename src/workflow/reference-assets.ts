@@ -55,7 +55,7 @@ export function keepReferencesInStep() {
     const byId = new Map(assets.map((asset) => [asset.id, asset]));
     const changes = canvas.getState().nodes.flatMap((node) => {
       const patch = followAssets(node, byId);
-      return patch ? { kind: 'patch' as const, id: node.id, patch } : [];
+      return patch ? { id: node.id, patch } : [];
     });
     if (changes.length > 0) canvas.correctUnsaved(changes);
   };
