@@ -111,6 +111,8 @@ export interface AgentToolCall {
   step?: number;
   /** What the person's message allows, for orders and deletions. */
   consent?: TurnConsent;
+  /** For orders: the ids of the pictures that are attached to the message. */
+  attachedPictures?: string[];
   /** The models in the call that the person has not asked for. Changed nodes keep theirs. */
   unaskedModels?: string[];
   turnIntent?: TurnIntent;

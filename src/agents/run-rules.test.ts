@@ -346,3 +346,26 @@ test('whoever allows a generation has it started', async () => {
   await tools.executeToolCall(call, { ...here(), asked });
   expect(jobs()).toMatchObject([{ nodeId: 'a', held: false }]);
 });
+
+test('the order of a new picture comes back once if the attached photo was forgotten', async () => {
+  const photo = { isUploadedAsset: true, status: 'success', resultUrl: '/dog.jpg' } as const;
+  const open = await openWithAnswers([makeNode('dog', 'Image', photo)]);
+  const { tools, here, provider } = open;
+  const { createdNodeIds = {} } = await open.answer(1, 'createNodes', { nodes: [owl] });
+  const input = order(createdNodeIds.owl!);
+  const queue = (step: number, attachedPictures: string[]) => {
+    const toolCallId = `queue ${step} ${provider.jobs.size}`;
+    return tools.executeToolCall(
+      { toolCallId, toolName: 'queueNodes', input, step, attachedPictures },
+      here(),
+    );
+  };
+  for (const _ of ['first', 'repeated in the same answer']) {
+    expect(await queue(2, ['dog'])).toMatchObject({
+      skipped: 'premature',
+      error: expect.stringContaining('connect it first'),
+    });
+  }
+  expect(provider.jobs.size).toBe(0);
+  expect(await queue(3, ['dog'])).toMatchObject({ ok: true });
+});

@@ -8,17 +8,22 @@ import {
   wordsAboutModels,
 } from '../../../shared/agent/turn-consent.ts';
 import { fieldsOf, filledTextOf, listOf } from '../../../shared/fields.ts';
+import { mediumOf } from '../runs/attachment-words.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 
-type ConversationOfRun = Pick<AgentRunRecord, 'message' | 'conversationHistory' | 'canvasContext'>;
+type ConversationOfRun = Pick<
+  AgentRunRecord,
+  'message' | 'attachments' | 'conversationHistory' | 'canvasContext'
+>;
 
 /** What the person's message says about a call that costs money, deletes work or changes who is paid. */
 export function describeConsent(
   run: ConversationOfRun,
   { toolName, input }: Pick<AgentToolCall, 'toolName' | 'input'>,
-): Pick<AgentToolCall, 'consent' | 'unaskedModels'> {
+): Pick<AgentToolCall, 'consent' | 'attachedPictures' | 'unaskedModels'> {
   switch (toolName) {
     case 'queueNodes':
+      return { consent: readConsent(run), attachedPictures: findAttachedPictures(run) };
     case 'deleteNodes':
       return { consent: readConsent(run) };
     case 'updateNodes': {
@@ -29,6 +34,11 @@ export function describeConsent(
       return {};
   }
 }
+
+const findAttachedPictures = ({ attachments }: ConversationOfRun) =>
+  attachments
+    .filter((attachment) => mediumOf(attachment) === 'image')
+    .flatMap(({ nodeId, id }) => nodeId ?? id ?? []);
 
 function readConsent({ message, canvasContext, conversationHistory }: ConversationOfRun) {
   const nodes = listOf<AgentCanvasNode>(canvasContext.nodes);

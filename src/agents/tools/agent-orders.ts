@@ -12,6 +12,7 @@ import {
   type OrderDependencies,
   type OrderOrigin,
   type OrderPlan,
+  PICTURE_IS_UNUSED,
   type QueueNodes,
   queueRunOf,
 } from './plan-order.ts';
@@ -51,7 +52,7 @@ export function createAgentOrders(
       return node && isNodeAtWork(node) && memory.recordOf(runId).orders.has(id);
     });
 
-  /** Remembers what the agent is told about finished nodes. If it orders them again, the person is asked. */
+  /** Remembers what the agent is told. If it orders finished nodes again, the person is asked. */
   function noteTold(
     { leftOut }: OrderPlan,
     targetNodeIds: readonly string[],
@@ -61,13 +62,15 @@ export function createAgentOrders(
     known.noteToldResults(made, answerId);
     const repeated = [...leftOut].filter(([, reason]) => reason === ORDERED_BEFORE);
     const nodes = indexNodes(canvas.getState().nodes);
-    memory.changeRecord(runId, (record) =>
-      noteFinished(
+    const isToldOfPicture = [...leftOut.values()].includes(PICTURE_IS_UNUSED);
+    memory.changeRecord(runId, (record) => ({
+      ...noteFinished(
         noteOrder(record, made, nodes),
         [...made, ...repeated.map(([id]) => id)],
         answerId,
       ),
-    );
+      toldOfPicture: record.toldOfPicture ?? (isToldOfPicture ? answerId : undefined),
+    }));
   }
 
   return {

@@ -36,15 +36,17 @@ export interface OrderOrigin extends Asking {
   /** Calls of one answer have the same. */
   answerId: string;
   consent?: TurnConsent;
+  attachedPictures?: readonly string[];
 }
 
 export type ToolCall = Omit<AgentToolCall, 'frontendExecuted'>;
 
 /** Adds the ids by which a call and its answer are known. Calls are numbered anew in each run. */
-export function originOf({ toolCallId, step, consent }: ToolCall, asking: Asking): OrderOrigin {
+export function originOf(call: ToolCall, asking: Asking): OrderOrigin {
+  const { toolCallId, step, consent, attachedPictures } = call;
   const callId = `${asking.runId}-${hashText(toolCallId).toString(36)}`;
   const answerId = step === undefined ? callId : `${asking.runId} ${step}`;
-  return { ...asking, callId, step, answerId, consent };
+  return { ...asking, callId, step, answerId, consent, attachedPictures };
 }
 
 /** Reasons by node id. */
@@ -75,6 +77,9 @@ const MADE_MEANWHILE =
 export const ORDERED_BEFORE =
   'This was ordered before, and nothing has changed since, so it was not ordered again. If another take is wanted, queue it by itself: the person is asked first.';
 
+export const PICTURE_IS_UNUSED =
+  'A picture is attached to the message, and connected to nothing. If this is made from it or shows it, connect it first. Otherwise queue this once more.';
+
 const NEEDLESS = [IMPORTED, MADE_MEANWHILE, ORDERED_BEFORE];
 
 /** Returns a function that works out what an order would generate now, or why it is refused. */
@@ -88,11 +93,26 @@ export function createOrderPlanner(
     isImportedNode(node) && !memory.rewordedNodeIds().includes(node.id);
 
   /** Why a node can't be part of an order. */
-  function findObjection(node: WorkflowNode, { runId, answerId }: OrderOrigin) {
+  function findObjection(node: WorkflowNode, origin: OrderOrigin) {
+    const { runId, answerId } = origin;
     if (staysAsImported(node)) return IMPORTED;
     const failure = explainFailedChange(memory.recordOf(runId), node);
     if (failure) return failure;
-    return known.hasNewerResult(node.id, answerId) ? MADE_MEANWHILE : undefined;
+    if (known.hasNewerResult(node.id, answerId)) return MADE_MEANWHILE;
+    return lacksPicture(node, origin) ? PICTURE_IS_UNUSED : undefined;
+  }
+
+  /** Whether the agent seems to have forgotten an attached photo for its new node. It is told once. */
+  function lacksPicture({ id, parentIds }: WorkflowNode, origin: OrderOrigin) {
+    const { runId, answerId, attachedPictures = [] } = origin;
+    const { createdIds, toldOfPicture = answerId } = memory.recordOf(runId);
+    if (parentIds.length > 0 || !createdIds.has(id) || toldOfPicture !== answerId) return false;
+    const inputIds = [...createdIds].flatMap((made) => canvas.getNode(made)?.parentIds ?? []);
+    return attachedPictures.some((picture) => {
+      const node = canvas.getNode(picture);
+      // Of a generated picture, the words may be used instead.
+      return (!node || isImportedNode(node)) && !inputIds.includes(picture);
+    });
   }
 
   /** Splits the targets into those that are generated and those that are left out. */

@@ -20,6 +20,8 @@ export interface RunRecord {
   orders: ReadonlyMap<string, OrderedNode>;
   /** The answers that were told that a node is finished, by node id. */
   told: ReadonlyMap<string, string>;
+  /** The answer that was told first that an attached picture is not connected. */
+  toldOfPicture?: string;
   /** The changed nodes as they were before. For a copy, that is the node that was copied. */
   originals: ReadonlyMap<string, WorkflowNode>;
 }

@@ -52,6 +52,7 @@ export const normalizeToolCall = (event: Partial<AgentToolCall>): AgentToolCall 
     requiresApproval: event.requiresApproval,
     step: event.step,
     consent: event.consent,
+    attachedPictures: event.attachedPictures,
     unaskedModels: event.unaskedModels,
     summary: event.invalid ? 'Invalid tool call' : undefined,
     turnIntent: event.turnIntent,

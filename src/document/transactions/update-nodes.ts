@@ -42,11 +42,12 @@ export function applyUpdate(update: NodeUpdate, place: number, draft: Transactio
   refuseIf(objection, 'patchInvalid');
 
   const chosen = isChosen ? patch : others;
+  // What the agent only repeats stays the person's choice.
+  const given = listChoices(chosen).filter(
+    (name) => name === 'model' || chosen[name] !== target[name],
+  );
   const changes = {
-    ...withGiven(
-      { choice: node.choice, ...settled, ...withNewChoice(node, chosen) },
-      listChoices(chosen),
-    ),
+    ...withGiven({ choice: node.choice, ...settled, ...withNewChoice(node, chosen) }, given),
     ...followMoment(node, patch, draft),
     ...(target.type === 'Text' && patch.prompt && { textMode: 'editing' }),
     ...(target.type === 'Link' && patch.prompt !== undefined && writtenLink(patch.prompt)),
