@@ -8,7 +8,7 @@ import {
   withGiven,
   withNewChoice,
 } from '../../../shared/models/node-choice.ts';
-import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { ChoiceName, NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { duplicateNodeWithPatch } from '../changes/duplicate.ts';
 import { getConnectedInputs } from '../inputs/connected-inputs.ts';
 import { wouldCreateCycle } from '../inputs/connections.ts';
@@ -41,11 +41,15 @@ export function applyUpdate(update: NodeUpdate, place: number, draft: Transactio
     validateReferencePatch(node, patch, draft.nodes(), referenceAssets);
   refuseIf(objection, 'patchInvalid');
 
-  const chosen = isChosen ? patch : others;
-  // What the agent only repeats stays the person's choice.
-  const given = listChoices(chosen).filter(
-    (name) => name === 'model' || chosen[name] !== target[name],
-  );
+  const chosen: NodePatch = isChosen ? patch : others;
+  const { unchosen = [], given: earlier = [] } = target.choice ?? {};
+  /** What the agent only repeats stays the person's choice. */
+  const isPersons = (name: ChoiceName) =>
+    name !== 'model' &&
+    chosen[name] === target[name] &&
+    !unchosen.includes(name) &&
+    !earlier.includes(name);
+  const given = listChoices(chosen).filter((name) => !isPersons(name));
   const changes = {
     ...withGiven({ choice: node.choice, ...settled, ...withNewChoice(node, chosen) }, given),
     ...followMoment(node, patch, draft),
