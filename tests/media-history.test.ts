@@ -7,6 +7,10 @@ import { film, record } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
+import { clipPath } from './fixtures/pictures.ts';
+import { makeNode } from './kit/make-node.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
+import { pasteNodes } from './kit/paste-nodes.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isShared: true, isSignedIn: true });
@@ -121,6 +125,34 @@ test('what the library holds is looked through, brought back onto the canvas and
   await expect.poll(() => find('history-panel').getAttribute('data-leaving')).toBeNull();
   await find('canvas-background').click({ position });
   await find('history-panel').waitFor({ state: 'detached' });
+});
+
+test('a clip plays in the viewer alone, muted like the others, and the card shows what was seen last', async () => {
+  const { window } = running.application;
+  await openNewCanvas(window);
+  const resultUrls = ['lake', 'boat', 'rain'].map((name) => clipPath(name, 640, 360));
+  const [resultUrl] = resultUrls;
+  await pasteNodes(
+    running,
+    makeNode('clips', 'Video', { status: 'success', resultUrl, resultUrls, carouselIndex: 0 }),
+  );
+  await find('topbar-settings').click();
+  await find('topbar-audio-mute-videos').click();
+  await window.keyboard.press('Escape');
+  const clip = find('canvas-node').getByTestId('node-clip');
+  await clip.dblclick({ position: { x: 60, y: 60 }, delay: 90 });
+  const viewer = find('media-viewer').locator('video');
+  type Clip = { paused: boolean; muted: boolean };
+  const stateOf = (video: typeof viewer) =>
+    video.evaluate(({ paused, muted }: Clip) => ({ paused, muted }));
+  await expect.poll(() => stateOf(viewer)).toEqual({ paused: false, muted: true });
+  await window.waitForTimeout(300);
+  expect(await stateOf(clip.locator('video'))).toMatchObject({ paused: true });
+  await find('media-viewer-next').click();
+  await window.keyboard.press('Escape');
+  await find('media-viewer').waitFor({ state: 'detached' });
+  await find('node-result-counter').getByText('2 / 3').waitFor();
+  expect(await stateOf(clip.locator('video'))).toMatchObject({ paused: true });
 });
 
 test('whoever deletes a picture hears that a card has it', async () => {

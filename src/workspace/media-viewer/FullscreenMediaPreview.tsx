@@ -1,13 +1,22 @@
 import { ChevronLeft, ChevronRight, Minus, Pencil, Plus, X } from 'lucide-react';
-import { type KeyboardEvent, type RefObject, useRef, useState } from 'react';
+import {
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from 'react';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { clampIndex } from '../../../shared/clamp.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { editPictureOf, findImageWith } from '../../canvas/actions/edit-picture.ts';
+import { showMedium } from '../../canvas/actions/show-medium.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { useLightGround } from '../../ui/light-ground.ts';
 import { closeMedia, type OpenMedia, useOpenView } from '../../ui/open-view.ts';
 import player from '../../ui/player.module.css';
+import { isVideoAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import { Window } from '../../ui/window.tsx';
 import styles from './media-viewer.module.css';
@@ -40,8 +49,11 @@ export function FullscreenMediaPreview() {
 function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
   const [place, setPlace] = useState(() => clampIndex(initialIndex, mediaUrls.length));
   const url = mediaUrls[place] ?? '';
+  useShownOnCard(nodeIds, url);
   const [lostUrl, setLostUrl] = useState<string>();
   const viewer = useRef<HTMLDivElement>(null);
+  useOnlySound(viewer);
+  const isMuted = isVideoAudioMuted(useAppAudioMode());
   const looking = useMediaView(viewer, url);
   const { view, zoomTo, reset } = looking;
   const step =
@@ -108,6 +120,7 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
           controlsList="nodownload noplaybackrate noremoteplayback"
           disablePictureInPicture
           autoPlay
+          muted={isMuted}
           onLoadedMetadata={looking.settle}
         />
       ) : (
@@ -209,4 +222,23 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
       </div>
     </div>
   );
+}
+
+/** When the viewer closes, the card shows what was seen last. */
+function useShownOnCard(nodeIds: readonly string[], url: string) {
+  const showLast = useEffectEvent(() => showMedium(nodeIds, url));
+  useEffect(() => () => showLast(), []);
+}
+
+/** While the viewer is open, nothing behind it plays. A double click on a clip has just started it. */
+function useOnlySound(viewer: RefObject<HTMLElement | null>) {
+  useEffect(() => {
+    const hush = (media: HTMLMediaElement) => {
+      if (!viewer.current?.contains(media)) media.pause();
+    };
+    for (const media of document.querySelectorAll<HTMLMediaElement>('video, audio')) hush(media);
+    const onPlay = ({ target }: Event) => hush(target as HTMLMediaElement);
+    document.addEventListener('play', onPlay, { capture: true });
+    return () => document.removeEventListener('play', onPlay, { capture: true });
+  }, [viewer]);
 }
