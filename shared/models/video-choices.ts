@@ -205,36 +205,56 @@ function ratiosOf(
   setup: VideoSetup,
   inputRatio: number | undefined,
 ): Pick<VideoOptions, 'aspectRatios' | 'lockedRatio'> {
-  const { mode } = setup;
   const aspectRatios = model?.aspectRatios ?? [];
-  const isKieVeo = model?.id === 'kie-veo3-fast' || model?.id === 'kie-veo3-lite';
-  if (mode === 'reference' && isKieVeo) {
-    const reason = 'Aspect ratio locked to 16:9 for reference mode';
-    return { aspectRatios, lockedRatio: { value: '16:9', reason } };
+  const nearest = () =>
+    findClosestAspectRatioOption(inputRatio, aspectRatios, aspectRatios[0] ?? '16:9');
+  const lock = (reason: string, value = nearest()) => ({
+    aspectRatios,
+    lockedRatio: { value, reason },
+  });
+  switch (findShaper(model, setup, inputRatio)) {
+    case 'person':
+      return { aspectRatios };
+    case 'service':
+      return { aspectRatios: [] };
+    case 'reference mode':
+      return lock('Aspect ratio locked to 16:9 for reference mode', '16:9');
+    case 'input':
+      return lock('Aspect ratio follows the connected input for this Runware mode');
+    case 'start frame':
+      return lock('Aspect ratio follows the start frame');
+    case 'clip':
+      return lock('Aspect ratio follows the clip that goes on');
   }
+}
+
+/** What decides the shape of the clip. */
+function findShaper(
+  model: VideoModelEntry | undefined,
+  setup: VideoSetup,
+  inputRatio: number | undefined,
+) {
   const id = model?.id ?? '';
-  if (SHAPED_BY_PICTURE.includes(id) && startsFromPicture(setup)) return { aspectRatios: [] };
-  const lockTo = (reason: string) => {
-    const value = findClosestAspectRatioOption(inputRatio, aspectRatios, aspectRatios[0] ?? '16:9');
-    return { aspectRatios, lockedRatio: { value, reason } };
-  };
-  const isLocked = model?.locksAspectRatioToInput || model?.provider === 'runware';
-  if (isLocked && startsFromPicture(setup)) {
-    return lockTo('Aspect ratio follows the connected input for this Runware mode');
+  const followsInput = model?.locksAspectRatioToInput || model?.provider === 'runware';
+  if (startsFromPicture(setup)) {
+    if (SHAPED_BY_PICTURE.includes(id)) return 'service';
+    if (followsInput) return 'input';
+    if (SHAPED_BY_FRAME.includes(id)) return 'start frame';
   }
-  if (SHAPED_BY_FRAME.includes(id) && startsFromPicture(setup)) {
-    return lockTo('Aspect ratio follows the start frame');
+  if (setup.mode === 'reference') {
+    if (id === 'kie-veo3-fast' || id === 'kie-veo3-lite') return 'reference mode';
+    return SHAPED_BY_REFERENCES.includes(id) ? 'service' : 'person';
   }
-  const isExtended = mode === 'extend' && (model?.supportsVideoExtend || inputRatio !== undefined);
+  const isExtended =
+    setup.mode === 'extend' && (model?.supportsVideoExtend || inputRatio !== undefined);
+  if (!isExtended) return 'person';
   // Some models make a new clip from the last frame, in the nearest of their aspect ratios.
   const keepsShape =
     model?.supportsVideoExtend ||
-    isLocked ||
-    aspectRatios.length === 0 ||
+    followsInput ||
+    !model?.aspectRatios?.length ||
     SHAPED_BY_PICTURE.includes(id);
-  if (isExtended && !keepsShape) return lockTo('Aspect ratio follows the clip that goes on');
-  const isShaped = isExtended || (mode === 'reference' && SHAPED_BY_REFERENCES.includes(id));
-  return { aspectRatios: isShaped ? [] : aspectRatios };
+  return keepsShape ? 'service' : 'clip';
 }
 
 /** Pika's service decides the size of these edits itself. */

@@ -1,10 +1,8 @@
-import { readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { messageOf } from '../../../shared/failure.ts';
 import { findVideoModel } from '../../../shared/providers.ts';
 import { splitDataUrl } from '../../utils/data-url.ts';
 import { measureVideo, runFFmpeg } from '../../utils/ffmpeg.ts';
-import { inTemporaryFolder } from '../../utils/temporary-folder.ts';
+import { changeClip } from './change-clip.ts';
 
 /** The sizes of reference clips that Seedance 2 takes, in pixels: those of about 480p to 720p. */
 const [SMALLEST, LARGEST] = [640 * 640, 834 * 1112];
@@ -17,13 +15,11 @@ const SEEDANCE_2 = /-seedance-2(?:-fast|-mini)?$/;
 export async function fitReferenceClip(modelId: string | undefined, clip: string) {
   const { payload } = splitDataUrl(clip) ?? {};
   if (!payload || !SEEDANCE_2.test(findVideoModel(modelId)?.id ?? '')) return clip;
-  return inTemporaryFolder('reference', async (folder) => {
-    try {
-      const [given, resized] = [join(folder, 'given'), join(folder, 'resized.mp4')];
-      await writeFile(given, payload, 'base64');
+  try {
+    const fitting = await changeClip(payload, async (given, resized) => {
       const { width, height } = await measureVideo(given);
       const pixels = width * height;
-      if (pixels >= SMALLEST && pixels <= LARGEST) return clip;
+      if (pixels >= SMALLEST && pixels <= LARGEST) return false;
       const [round, wanted] =
         pixels > LARGEST ? [Math.floor, LARGEST] : ([Math.ceil, SMALLEST] as const);
       const toEven = (side: number) => 2 * round((side * Math.sqrt(wanted / pixels)) / 2);
@@ -33,10 +29,11 @@ export async function fitReferenceClip(modelId: string | undefined, clip: string
         { input: given, output: ['-vf', size, ...format, resized] },
         { label: 'FFmpeg' },
       );
-      return `data:video/mp4;base64,${await readFile(resized, 'base64')}`;
-    } catch (error) {
-      console.warn('[Seedance] A reference video could not be resized:', messageOf(error));
-      return clip;
-    }
-  });
+      return true;
+    });
+    return fitting ?? clip;
+  } catch (error) {
+    console.warn('[Seedance] A reference video could not be resized:', messageOf(error));
+    return clip;
+  }
 }
