@@ -25,7 +25,7 @@ export function createCancelHandler({ jobs, tracker, active, recovery }: Generat
   async function isStopped(job: GenerationJob, settings: GenerationSettings) {
     const { message: errorMessage } = generationCancelled();
     if (job.metadata.savedResults) {
-      endJob(tracker, job, { errorMessage });
+      endJob(tracker, job, { errorMessage, isGivenUp: true });
       return false;
     }
     try {

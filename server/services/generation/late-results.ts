@@ -23,7 +23,7 @@ export async function saveLateResults(
     jobs.saveGenerationJob({ jobId: job.jobId, metadata });
     return;
   }
-  const collected = await collectRecoveredResults({ jobs, job, recovery, settings, isLate: true });
+  const collected = await collectRecoveredResults({ jobs, job, recovery, settings });
   const loss = describeMissing({ type: typeOf(job), label: recovery.provider }, collected);
   if (loss?.mayComeLater) throw loss.failure;
   const [resultUrl] = collected.urls;

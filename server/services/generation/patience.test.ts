@@ -1,3 +1,5 @@
+import { rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Failure } from '../../../shared/failure.ts';
 import { finishedWithoutResult } from '../../../shared/services/follow-task.ts';
@@ -141,13 +143,20 @@ test('a picture that was given up comes into the media history once its host wor
 
 test('whoever stops waiting for the last picture keeps the others', async () => {
   await using host = await startHost();
-  const { bench, ask, cancel } = waitForTask();
+  const { bench, ask, cancel, waitFor } = waitForTask();
   bench.readTask.mockResolvedValue({ status: 'success', resultUrls: addressesAt(host.url) });
   expect(await ask()).toMatchObject({ status: 'pending' });
   const { kept } = (await cancel()) as { kept: { resultUrls: string[] } };
   expect(kept).toMatchObject({ status: 'success', missingResults });
   expect(kept.resultUrls).toHaveLength(3);
   expect(await ask()).toMatchObject({ status: 'success', resultUrls: kept.resultUrls });
+
+  // The missing one comes into the media history, without those that were deleted there meanwhile.
+  const folder = bench.settings.IMAGES_DIR;
+  for (const name of bench.files('images')) rmSync(join(folder, name));
+  isBroken = false;
+  await waitFor(10 * MINUTE, MINUTE);
+  expect(bench.files('images')).toHaveLength(2);
 });
 
 test('the window and the regular checks together try as rarely as one of them', async () => {

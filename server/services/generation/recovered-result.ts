@@ -84,13 +84,11 @@ export function collectRecoveredResults({
   job,
   recovery,
   settings,
-  isLate,
 }: {
   jobs: GenerationJobs;
   job: GenerationJob;
   recovery: RecoveryOutcome;
   settings: GenerationSettings;
-  isLate?: boolean;
 }) {
   const { jobId, workflowId, nodeId, providerTaskId, providerTaskKind } = job;
   const type = typeOf(job);
@@ -105,7 +103,7 @@ export function collectRecoveredResults({
   return collectResults({
     type,
     media,
-    isLate,
+    known: [...job.resultUrls, ...(job.metadata.savedResults?.resultUrls ?? [])],
     label: `${recovery.provider} recovery`,
     asList: media.length > 1,
     folder: type === 'image' ? settings.IMAGES_DIR : settings.VIDEOS_DIR,

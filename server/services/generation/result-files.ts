@@ -64,8 +64,8 @@ export interface Collection {
   description: ResultDescription;
   /** The provider's name for messages such as "Fal download failed". */
   label: string;
-  /** The order has ended before. The results that it has are described in the media history. */
-  isLate?: boolean;
+  /** The addresses of the results that the job already has, whether the person has deleted them or not. */
+  known?: readonly string[];
   /**
    * Called with the reason while results are kept in memory because the disk accepts no files. Set
    * only when the results could not be fetched again.
@@ -133,21 +133,26 @@ export function describeUndelivered(
   const [images, were, they] =
     positions.length > 1 ? ['Images', 'were', 'They'] : ['Image', 'was', 'It'];
   const notice = `${images} ${positions.join(', ')} ${were} made, but could not be downloaded from ${service}. ${they} may still be in your account there.`;
-  return mayComeLater
-    ? `${notice} What can be downloaded within a day waits in your media history.`
-    : notice;
+  return mayComeLater ? `${notice} ${WAITS_IN_HISTORY}` : notice;
 }
 
+const WAITS_IN_HISTORY = 'What can be downloaded within a day waits in your media history.';
+
+/** The notice for an order whose missing results will never come. */
+export const withoutHope = (notice = '') => notice.replace(WAITS_IN_HISTORY, '').trim();
+
 async function collectResult(collection: Collection, index: number) {
-  const { type, folder, media, label, isLate, onHold } = collection;
+  const { type, folder, media, label, known = [], onHold } = collection;
+  const fileId = fileIdOf(collection, index);
+  const address = fileId && known.find((url) => basename(url).startsWith(`${fileId}.`));
+  if (address) return address;
   const end = Date.now() + HELD_FOR_MS;
   // A result in memory can be written again at no cost; others would have to be downloaded again.
   const growth = 'bytes' in media[index]! ? 1 : 2;
   for (let wait = DISK_PAUSE_MS; ; wait *= growth) {
     try {
-      const found = findCollected(collection, index);
-      if (found && isLate) return `/library/${type}s/${basename(found.path)}`;
-      const file = found ?? (await fetchResult(type, folder, media[index]!, label));
+      const file =
+        findCollected(collection, index) ?? (await fetchResult(type, folder, media[index]!, label));
       return keepResult(collection, file, index);
     } catch (reason) {
       if (!onHold || !isOwnTrouble(reason) || Date.now() > end) throw reason;

@@ -2,6 +2,7 @@ import type { GenerationFailure } from '../../../shared/generation-answers.ts';
 import type { JobMetadata, SavedResults } from '../../db/generation-job.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
+import { withoutHope } from './result-files.ts';
 
 /** The job's metadata with the results that were saved so far. */
 export function noteSavedResults(
@@ -19,6 +20,8 @@ interface End {
   failure?: GenerationFailure;
   label?: string;
   providerState?: string;
+  /** Whether the missing results may still come, since only the person has stopped waiting. */
+  isGivenUp?: boolean;
 }
 
 /**
@@ -28,7 +31,7 @@ interface End {
 export function endJob(
   tracker: GenerationTracker,
   { jobId, workflowId, nodeId, metadata }: GenerationJob,
-  { errorMessage, failure, ...report }: End,
+  { errorMessage, failure, isGivenUp = false, ...report }: End,
 ) {
   const identity = { generationJobId: jobId, workflowId };
   const saved = metadata.savedResults;
@@ -37,12 +40,13 @@ export function endJob(
     const details = failure && { metadata: { ...metadata, failure } };
     return tracker.failGeneration(nodeId, { ...identity, ...words, ...details });
   }
-  const { resultUrls, missingResults } = saved;
+  const { resultUrls } = saved;
+  const missingResults = isGivenUp ? saved.missingResults : withoutHope(saved.missingResults);
   return tracker.completeGeneration(nodeId, {
     ...identity,
     resultUrl: resultUrls[0],
     resultUrls,
     detail: missingResults,
-    metadata: { ...metadata, missingResults },
+    metadata: { ...metadata, missingResults, awaitsLate: isGivenUp },
   });
 }
