@@ -1,4 +1,5 @@
 import {
+  existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -131,4 +132,12 @@ test('saved bytes get an address that leads back to them', () => {
     'ENOENT',
   );
   expect(readdirSync(library)).toEqual(before);
+});
+
+test('a library that has gone while Morlavex runs isn’t replaced by an empty one', () => {
+  const gone = join(root, 'unplugged/library');
+  vi.stubEnv('LIBRARY_DIR', gone);
+  expect(resolveLibraryFilePath('/library/images/a.png')).toBeNull();
+  expect(existsSync(gone)).toBe(false);
+  vi.stubEnv('LIBRARY_DIR', library);
 });

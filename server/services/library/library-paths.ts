@@ -26,7 +26,9 @@ export function resolveLibraryFilePath(input: unknown): string | null {
   const [path = ''] = (pathOf(input) ?? '').split('?', 1);
   const [prefix, folder] = Object.entries(FOLDERS).find(([start]) => path.startsWith(start)) ?? [];
   if (prefix === undefined || folder === undefined) return null;
-  const libraryDir = resolveLibraryDir(join(process.cwd(), 'library'));
+  // Chosen at the start. Choosing it again would create an empty one if it has gone meanwhile.
+  const given = process.env.LIBRARY_DIR?.trim();
+  const libraryDir = given || resolveLibraryDir(join(process.cwd(), 'library'));
   const named = resolve(libraryDir, folder, path.slice(prefix.length));
   return findLibraryMediaSync(libraryDir, named) ?? null;
 }
