@@ -1,6 +1,7 @@
 import {
   copyFileSync,
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   truncateSync,
@@ -162,6 +163,19 @@ test('the description that a backup has put beside another takes no picture alon
   expect(existsSync(join(folders.imagesDir, `${id}.png`))).toBe(true);
   remove(id);
   expect(existsSync(join(folders.imagesDir, `${id}.png`))).toBe(false);
+});
+
+test('a picture with two descriptions goes with the second', () => {
+  const { imagesDir } = folders;
+  mkdirSync(imagesDir, { recursive: true });
+  writeFileSync(join(imagesDir, 'img_1.png'), 'picture');
+  for (const id of ['img_1', 'node']) {
+    writeFileSync(join(imagesDir, `${id}.json`), JSON.stringify({ id, filename: 'img_1.png' }));
+  }
+  remove('img_1');
+  expect(existsSync(join(imagesDir, 'img_1.png'))).toBe(true);
+  remove('node');
+  expect(existsSync(join(imagesDir, 'img_1.png'))).toBe(false);
 });
 
 test('a delete touches only what lies in the folder', () => {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, rmSync, statSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { copyFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
@@ -19,7 +19,13 @@ import {
   MAX_ASSET_UPLOAD_BYTES,
 } from '../../../shared/media-types.ts';
 import { readDataUrl } from '../../utils/data-url.ts';
-import { makeFolder, moveFile, withFolderLock, withReadableMessage } from '../../utils/files.ts';
+import {
+  isDocumentName,
+  makeFolder,
+  moveFile,
+  withFolderLock,
+  withReadableMessage,
+} from '../../utils/files.ts';
 import { documentPath } from './document-folder.ts';
 import { mediaIdForTask } from './library-paths.ts';
 import { listSidecars, readIfSound, UNFINISHED, writeSidecar } from './library-sidecar.ts';
@@ -241,7 +247,8 @@ export function deleteAssetHistoryItem({
     withFolderLock(folder, () => {
       const sidecar = readIfSound(folder, assetId);
       const { filename } = sidecar ?? {};
-      const isOwnFile = !isCopiedSidecar(folder, assetId, sidecar);
+      const isOwnFile =
+        !isCopiedSidecar(folder, assetId, sidecar) && !isSharedFile(folder, assetId, filename);
       if (filename && isOwnFile && isFileIn(folder, filename)) rmSync(join(folder, filename));
       rmSync(path, { force: true });
     });
@@ -255,6 +262,31 @@ export function deleteAssetHistoryItem({
  */
 const isCopiedSidecar = (folder: string, assetId: string, sidecar?: LibrarySidecar) =>
   Boolean(sidecar?.id) && sidecar?.id !== assetId && readIfSound(folder, `${sidecar?.id}`);
+
+/** Whether another description names the same file, as after a result that was saved twice. */
+function isSharedFile(folder: string, assetId: string, filename: unknown) {
+  const names = readdirSync(folder);
+  const files = new Set(names.filter((name) => !isDocumentName(name)).map(stemOf));
+  // A description with a file of its own names no other.
+  const others = names.filter((name) => isDocumentName(name) && !files.has(stemOf(name)));
+  return others.some((name) => stemOf(name) !== assetId && readFilename(folder, name) === filename);
+}
+
+const stemOf = (name: string) => name.replace(/\.[^.]*$/, '');
+
+/** The media files that descriptions name, by the path of the description. */
+const namedFiles = new Map<string, { changedAt: number; filename?: string }>();
+
+/** Reads a description only once, since there are thousands, and people delete many media at once. */
+function readFilename(folder: string, name: string) {
+  const path = join(folder, name);
+  const changedAt = statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+  const known = namedFiles.get(path);
+  if (known?.changedAt === changedAt) return known.filename;
+  const { filename } = readIfSound(folder, stemOf(name)) ?? {};
+  namedFiles.set(path, { changedAt, filename });
+  return filename;
+}
 
 const isFileIn = (folder: string, name: string) =>
   name === basename(String(name)) &&
