@@ -72,6 +72,27 @@ test('services hear the name and version of the application, unless a request gi
   expect(await ask({ 'User-Agent': 'Mozilla/5.0' })).toBe('Mozilla/5.0');
 });
 
+test('a proxy that is away is passed over, as the window does', async () => {
+  const living = await listen(createHttpProxy());
+  const program = `
+    import { findProxy, followProxiesOfWindow } from ${JSON.stringify(new URL('./find-proxy.ts', import.meta.url).href)};
+    let found;
+    process.send = ({ findProxyFor: proxyFor }) => process.emit('message', { proxyFor, found });
+    followProxiesOfWindow();
+    for (found of ['PROXY 127.0.0.1:1; PROXY ${living}; DIRECT', 'PROXY 127.0.0.1:1; DIRECT', 'PROXY 127.0.0.1:1']) {
+      console.log(String(await findProxy('https://service.example')));
+    }
+    process.exit();
+  `;
+  const args = ['--input-type=module', '--eval', program];
+  const { stdout } = await promisify(execFile)(process.execPath, args);
+  expect(stdout.trim().split('\n')).toEqual([
+    `http://${living}`,
+    'undefined',
+    'http://127.0.0.1:1',
+  ]);
+});
+
 const CERTIFICATE = join(import.meta.dirname, '../../tests/fixtures/loopback.pem');
 
 // Elsewhere a test can't give the system a certificate.
