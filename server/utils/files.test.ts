@@ -1,5 +1,5 @@
 import { spawn, spawnSync } from 'node:child_process';
-import { readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
@@ -22,6 +22,23 @@ test('a document is written whole and read back; missing and damaged ones differ
 test('a failed write leaves neither a changed nor a temporary file', () => {
   expect(() => writeFileAtomic(folder, 'x')).toThrow();
   expect(readdirSync(folder)).toEqual([]);
+});
+
+test.each([
+  ['EINVAL', 0],
+  ['EIO', 1],
+])('a disk whose flush answers %s: saving ends with %i', (code, status) => {
+  const path = join(folder, 'a.json');
+  const program = `
+    import fs from 'node:fs';
+    import { syncBuiltinESMExports } from 'node:module';
+    fs.fsyncSync = () => { throw Object.assign(new Error('fsync'), { code: '${code}' }); };
+    syncBuiltinESMExports();
+    const { writeFileAtomic } = await import(${JSON.stringify(new URL('./files.ts', import.meta.url).href)});
+    writeFileAtomic(${JSON.stringify(path)}, 'saved');`;
+  const args = ['--input-type=module', '-e', program];
+  expect(spawnSync(process.execPath, args).status).toBe(status);
+  expect(existsSync(path)).toBe(status === 0);
 });
 
 test('a process with the number of one that was killed while it saved can save', () => {

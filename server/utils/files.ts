@@ -65,12 +65,7 @@ export const withReadableMessage = (error: unknown) =>
 /** Moves a finished file to its final path, so that it survives a power cut. */
 export function moveFile(from: string, to: string) {
   // Opened for writing, since Windows flushes only such files.
-  const file = openSync(from, 'r+');
-  try {
-    fsyncSync(file);
-  } finally {
-    closeSync(file);
-  }
+  flush(from, 'r+');
   moveOver(from, to);
   flushFolder(dirname(to));
 }
@@ -96,12 +91,29 @@ export function moveOver(temporary: string, path: string) {
  * Flushes the folder. Otherwise a power cut may undo a rename that was already reported as saved.
  */
 function flushFolder(folder: string) {
-  if (process.platform === 'win32') return;
-  const handle = openSync(folder, 'r');
+  if (process.platform !== 'win32') flush(folder, 'r');
+}
+
+/** The errors of disks that can't flush, such as those of some networks. They write all the same. */
+const CANNOT_FLUSH = [
+  'EINVAL',
+  'ENOTSUP',
+  'EOPNOTSUPP',
+  'ENOSYS',
+  'EPERM',
+  'EACCES',
+  'EISDIR',
+  'EBADF',
+];
+
+function flush(path: string, flags: string) {
+  const file = openSync(path, flags);
   try {
-    fsyncSync(handle);
+    fsyncSync(file);
+  } catch (error) {
+    if (!CANNOT_FLUSH.includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
   } finally {
-    closeSync(handle);
+    closeSync(file);
   }
 }
 
