@@ -171,8 +171,8 @@ function wordFailure(failure: ReadFailure) {
 /** The HTTP statuses with which a service says what the account lacks. */
 const ABOUT_ACCOUNT = [401, 403, 429];
 
-function ownWordsIn({ received, statusCode, providerMessage, label }: ReadFailure) {
-  if (!ABOUT_ACCOUNT.includes(statusCode)) return received;
+function ownWordsIn({ received, statusCode, providerMessage, label, refusal }: ReadFailure) {
+  if (refusal?.isWorded || !ABOUT_ACCOUNT.includes(statusCode)) return received;
   return (
     providerMessage ??
     `${label} rejected this request. Check your ${label} account access for this model.`

@@ -6,6 +6,7 @@ import { createAppLocals } from '../server/app-locals.ts';
 import { normalizeIpcError } from '../server/ipc/ipc-errors.ts';
 import { stableTaskUUID } from '../server/services/runware/images.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
+import { PNG } from '../server/testing/media-samples.ts';
 import { Failure } from '../shared/failure.ts';
 import { findExecutionErrors } from '../src/agents/canvas-snapshot.ts';
 import { describeFailure } from '../src/generation/node-failure.ts';
@@ -62,11 +63,13 @@ const CALLS: Record<string, Record<string, [model: string, route: string]>> = {
     'clip status': ['grok-imagine-video-1.5', 'GET /xai/v1/videos/:id'],
   },
   fal: {
+    upload: ['fal-nano-banana-pro', 'POST /fal/rest/storage/upload/initiate'],
     order: ['fal-nano-banana-pro', 'POST /fal/queue/*endpoint'],
     status: ['fal-nano-banana-pro', `${FAL_REQUEST}/status`],
     result: ['fal-nano-banana-pro', FAL_REQUEST],
   },
   kie: {
+    upload: ['kie-seedream-5-lite', 'POST /kie-files/api/file-base64-upload'],
     order: ['kie-seedream-5-lite', 'POST /kie/api/v1/jobs/createTask'],
     status: ['kie-seedream-5-lite', 'GET /kie/api/v1/jobs/recordInfo'],
     'clip status': ['kie-veo3-fast', 'GET /kie/api/v1/veo/record-info'],
@@ -131,7 +134,14 @@ async function readOnCard({ service, call, ...answer }: ServiceAnswer) {
   await sandbox.addFault(route, { ...answer, answer: JSON.parse(body) });
 
   const isClip = call.startsWith('clip');
-  const order = { nodeId: 'fox', workflowId: 'film', jobId, prompt: 'A fox', duration: 4 };
+  const order = {
+    nodeId: 'fox',
+    workflowId: 'film',
+    jobId,
+    prompt: 'A fox',
+    duration: 4,
+    ...(call === 'upload' && { imageBase64: PNG }),
+  };
   const field = isClip ? 'videoModel' : 'imageModel';
   const path = isClip ? 'generate-video' : 'generate-image';
   const first = await backend.call(path, { ...order, [field]: model });

@@ -7,7 +7,7 @@ import { delayIn, plainWordsOf } from './answer-words.ts';
 import { MAY_HAVE_BEEN_CHARGED, NOTHING_CHARGED } from './charge-warning.ts';
 import { generationCancelled } from './follow-task.ts';
 import type { OrderWatch } from './provider-status.ts';
-import { findRefusal, SERVICE_UNAVAILABLE } from './refusals.ts';
+import { findRefusal, longLimit, SERVICE_UNAVAILABLE } from './refusals.ts';
 import { shortReason } from './short-reason.ts';
 import { createWaitingLine } from './waiting-line.ts';
 
@@ -82,6 +82,7 @@ export async function paidRequest<Answer>(
     } catch (thrown) {
       const error = thrown as Failure;
       const askedMs = askedWaitOf(error);
+      if (askedMs > LONGEST_WAIT_MS && !isFreeOnError) throw longLimit(service, askedMs, error);
       const waitedMs = line.waitedMs() - (waitedBefore ?? line.waitedMs());
       if (!askedMs || waitedMs + askedMs > maxWaitMs)
         throw finalFailure(service, error, isFreeOnError);

@@ -1,3 +1,4 @@
+import { countWithNoun } from '../count.ts';
 import { Failure } from '../failure.ts';
 import { textOf } from '../fields.ts';
 import { describeAccountTrouble, findAccountTrouble } from './account-troubles.ts';
@@ -17,6 +18,8 @@ export interface Refusal {
   sentence?: string;
   /** What the person can do. "{service}" stands for the name of the service. */
   advice?: string;
+  /** Whether the error's message is written for people already. */
+  isWorded?: true;
   /** Whether it passes by itself, so that waiting helps if the service says how long. */
   passes?: true;
 }
@@ -78,7 +81,7 @@ const REFUSALS: readonly Refusal[] = [
   {
     code: CONTENT_REFUSED,
     signs:
-      /moderat|\bsafety\b|\bunsafe\b|(?:content|usage|use|provider) polic|guideline|flagged|\bnsfw\b|sensitive|prohibited (?:content|use)|content (?:blocked|filter|violat)|blocklist|inappropriate|sexual|nudity|violen|prominent people|public figure|celebrit|likeness|real (?:people|person)|children|\bminors?\b|harmful|prompt was (?:blocked|rejected)|risk control|responsible ai|invalid (?:provider )?content|copyright|rephras|different prompt|敏感|违规|审核/,
+      /moderat|\bsafety\b|\bunsafe\b|(?:content|usage|use|provider) polic|guideline|flagged|\bnsfw\b|sensitive|prohibited (?:content|use)|content (?:blocked|filter|violat)|blocklist|inappropriate|sexual|nudity|violen|prominent people|public figure|celebrit|likeness|real (?:people|person)|children|\bminors?\b|harmful|prompt was (?:blocked|rejected)|risk control|responsible ai|invalid (?:provider )?content|copyright|recitation|rephras|different prompt|敏感|违规|审核/,
     advice: 'Change the prompt or references and try again.',
   },
   {
@@ -103,7 +106,7 @@ const REFUSALS: readonly Refusal[] = [
   {
     code: 'credit_missing',
     signs:
-      /(?:insufficient|not enough|exhausted|no|any|out of|all available|purchase|add|buy) (?:\w+ )?(?:credit|balance|fund|quota)|credits? (?:insufficient|are depleted|depleted|exhausted)|balance (?:is )?(?:too low|not enough|insufficient)|current quota|top up|billing|payment required|spending limit|余额|欠费/,
+      /(?:insufficient|not enough|exhausted|no|any|out of|all available|purchase|add|buy) (?:\w+ )?(?:credit|balance|fund|quota)|credits? (?:insufficient|are depleted|depleted|exhausted)|balance (?:is )?(?:too low|not enough|insufficient)|current quota|top up|billing|payment required|(?:spending|usage) limit|余额|欠费/,
     statuses: [402],
     advice: 'Add credit to your {service} account, then retry.',
   },
@@ -125,6 +128,12 @@ const REFUSALS: readonly Refusal[] = [
     ...RATE_LIMITED,
     signs: /rate limit|too many requests|resource (?:has been )?exhausted|quota exceeded|频繁/,
     statuses: [429],
+  },
+  {
+    code: 'input_refused',
+    signs:
+      /\b(?:fetch|download|load|process|read) (?:the |your )?(?:input |reference )?(?:image|video|file|url)|(?:image|video|file|input) (?:(?:is |was )?(?:too (?:small|short|long)|corrupt|unsupported)|(?:down)?load error)|invalid (?:input )?(?:image|video)/,
+    advice: 'Check the connected references, then retry.',
   },
   {
     code: 'settings_refused',
@@ -173,6 +182,25 @@ const NETWORK_REFUSED: Refusal = {
   advice: 'Try again without a VPN or proxy.',
 };
 
+/** The error for a service that names a longer time to wait than an order can. */
+export const longLimit = (service: string, ms: number, cause: Failure) =>
+  new Failure(`${service} takes no more orders from this account for ${timeInWords(ms)}.`, {
+    statusCode: 429,
+    code: LONG_LIMIT.code,
+    cause,
+  });
+
+const LONG_LIMIT: Refusal = {
+  code: 'long_limit',
+  isWorded: true,
+  advice: 'Retry then, or raise the limit in your {service} account.',
+};
+
+const timeInWords = (ms: number) =>
+  ms < 5_400_000
+    ? countWithNoun(Math.ceil(ms / 60_000), 'minute')
+    : countWithNoun(Math.ceil(ms / 3_600_000), 'hour');
+
 /** The error for an answer with the status 403 that isn't the service's own; else undefined. */
 export const networkRefusal = (statusCode: number, answer: unknown) =>
   statusCode === 403 && !(typeof answer === 'object' && answer)
@@ -181,10 +209,9 @@ export const networkRefusal = (statusCode: number, answer: unknown) =>
 
 /** The refusals by the code under which an error tells them to other processes. */
 const BY_CODE = new Map(
-  [...REFUSALS, ...ACCOUNT_REFUSALS, NETWORK_REFUSED].map((refusal): [string, Refusal] => [
-    refusal.code,
-    refusal,
-  ]),
+  [...REFUSALS, ...ACCOUNT_REFUSALS, NETWORK_REFUSED, LONG_LIMIT].map(
+    (refusal): [string, Refusal] => [refusal.code, refusal],
+  ),
 );
 
 /** The fields of an error that a service's answer has caused. */

@@ -5,8 +5,8 @@ const REFUSAL_MS = 1500;
 
 /**
  * The orders that a service has refused for a moment. If all came back at once, most would be refused
- * again, so they come one after another: the first one after the time that the service asks for, and the
- * others as long as none is refused.
+ * again, and some services count that. So they come one after another: the first one after the time that the
+ * service asks for, and the others soon after it, unless that was too soon once.
  */
 export function createWaitingLine() {
   const waiting: (() => void)[] = [];
@@ -17,15 +17,16 @@ export function createWaitingLine() {
   async function move() {
     if (isMoving) return;
     isMoving = true;
+    let paceMs = Math.min(REFUSAL_MS, askedMs);
     while (waiting.length > 0) {
-      const ms = askedMs;
-      await pause(ms);
-      waitedMs += ms;
+      waitedMs += askedMs;
+      await pause(askedMs);
       // Those that joined meanwhile have asked for the same pause.
       askedMs = 0;
-      while (waiting.length > 0 && askedMs === 0) {
+      for (let taken = 0; waiting.length > 0 && askedMs === 0; taken += 1) {
         waiting.shift()!();
-        await pause(REFUSAL_MS);
+        await pause(paceMs);
+        if (taken > 0) paceMs = Math.max(paceMs, askedMs);
       }
     }
     isMoving = false;

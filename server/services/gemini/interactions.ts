@@ -81,10 +81,7 @@ export async function followInteraction(
     sleep,
     describeEnd({ providerError, raw }) {
       const words = providerError ? '' : wordsIn(fieldsOf(raw));
-      // The model was paid for its words, and would answer the same prompt in the same way.
-      return words
-        ? taskEnded(`${noMedia}. It said: ${words}`, { code: CONTENT_REFUSED })
-        : taskEnded(noMedia, { providerError });
+      return words ? answeredInWords(noMedia, words) : taskEnded(noMedia, { providerError });
     },
     onPending: ({ providerState }, round) =>
       onStatus?.({
@@ -123,16 +120,20 @@ export function extractInteractionMedia(
 
 const MOST_WORDS = 200;
 
-/** The beginning of the text that the model wrote instead of making something. */
+/**
+ * The error for a model that has only written something. It was paid for that, and would answer the same
+ * prompt in the same way.
+ */
+export const answeredInWords = (noMedia: string, words: string) =>
+  taskEnded(`${noMedia}. It said: ${cutText(words, MOST_WORDS)}`, { code: CONTENT_REFUSED });
+
+/** The text that the model wrote instead of making something. */
 const wordsIn = ({ steps }: Fields) =>
-  cutText(
-    listOf(steps)
-      .filter(({ type }) => type === 'model_output')
-      .flatMap(({ content }) => listOf(content).map(({ text }) => textOf(text)))
-      .join(' ')
-      .trim(),
-    MOST_WORDS,
-  );
+  listOf(steps)
+    .filter(({ type }) => type === 'model_output')
+    .flatMap(({ content }) => listOf(content).map(({ text }) => textOf(text)))
+    .join(' ')
+    .trim();
 
 export const UNFINISHED = ['in_progress', 'requires_action', 'queued'];
 const FAILED = ['failed', 'cancelled'];

@@ -1,7 +1,9 @@
 import { Failure } from '../../../shared/failure.ts';
-import { fieldsOf, listOf, lookUp, textOf } from '../../../shared/fields.ts';
+import { type Fields, fieldsOf, listOf, lookUp, textOf } from '../../../shared/fields.ts';
 import { extensionForMediaType } from '../../../shared/media-types.ts';
 import { getImageInputLimit } from '../../../shared/providers.ts';
+import { isAboutContent } from '../../../shared/services/refusals.ts';
+import { answeredInWords } from '../gemini/interactions.ts';
 import { isAutoAspectRatio } from '../library/imageHelpers.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { createClient, modelPath, readInline } from './client.ts';
@@ -11,6 +13,7 @@ export const VERTEX_IMAGE_MODELS = {
   'vertex-gemini-flash': 'gemini-3.1-flash-image',
   'vertex-gemini-flash-lite': FLASH_LITE,
 };
+const NO_PICTURE = 'Google Vertex returned no image data';
 const SIZES = ['512', '1K', '2K', '4K'];
 
 const readPicture = (dataUrl: string) => ({
@@ -41,24 +44,32 @@ export async function generateVertexImage(request: Order<ImageAdapterRequest>) {
     },
   };
   const answer = await vertex.order(`${modelPath(model)}:generateContent`, order, request);
-  const { content, finishReason, finishMessage } = fieldsOf(listOf(answer.candidates)[0]);
+  const { content } = fieldsOf(listOf(answer.candidates)[0]);
   const made = listOf(fieldsOf(content).parts)
     .map(fieldsOf)
     // The model may also return pictures that belong to its reasoning.
     .filter(({ thought }) => thought !== true)
     .map(({ inlineData }) => fieldsOf(inlineData))
     .find(({ data }) => data);
-  if (!made) {
-    const { blockReason, blockReasonMessage } = fieldsOf(answer.promptFeedback);
-    const said = textOf(finishMessage) || textOf(blockReasonMessage);
-    const message = blockReason
-      ? "Google's safety rules refused this prompt."
-      : 'Google Vertex returned no image data.';
-    throw new Failure(said || message, {
-      statusCode: 502,
-      providerError: { code: blockReason ?? finishReason, message: said },
-    });
-  }
+  if (!made) throw describeMissingPicture(answer);
   const extension = extensionForMediaType(textOf(made.mimeType)) ?? 'png';
   return { media: { bytes: Buffer.from(`${made.data}`, 'base64'), extension }, apiModelId: model };
+}
+
+/** The error for an answer without a picture. Its reason stands in one of several places. */
+function describeMissingPicture({ candidates, promptFeedback }: Fields) {
+  const { content, finishReason, finishMessage } = fieldsOf(listOf(candidates)[0]);
+  const { blockReason, blockReasonMessage } = fieldsOf(promptFeedback);
+  const said = textOf(finishMessage) || textOf(blockReasonMessage);
+  const providerError = { code: blockReason ?? finishReason, message: said };
+  const words = listOf(fieldsOf(content).parts).map((part) => textOf(fieldsOf(part).text));
+  const answered = words.filter(Boolean).join(' ');
+  if (said) return new Failure(said, { statusCode: 502, providerError });
+  if (isAboutContent({ providerError })) {
+    const what = blockReason ? 'refused this prompt' : 'held this picture back';
+    return new Failure(`Google's rules ${what}.`, { statusCode: 502, providerError });
+  }
+  return answered
+    ? answeredInWords(NO_PICTURE, answered)
+    : new Failure(NO_PICTURE, { statusCode: 502 });
 }

@@ -1,0 +1,73 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { Failure, type FailureDetails } from '../failure.ts';
+import { presentGenerationError } from '../generation-error.ts';
+import { paidRequest } from './paid-request.ts';
+
+beforeEach(() => void vi.useFakeTimers());
+afterEach(() => void vi.useRealTimers());
+
+const MINUTE = 60_000;
+const words = (ms: number) =>
+  `Rate limit reached for images per min: Limit 5, Used 5. Please try again in ${ms / 1000}s.`;
+
+/** A service that takes five orders a minute and makes each in half a minute. Some also count what they refuse. */
+function startBusyService(countsRefusals: boolean) {
+  let counted: number[] = [];
+  let refused = 0;
+  const order = async () => {
+    const now = Date.now();
+    counted = counted.filter((at) => at > now - MINUTE);
+    if (counted.length >= 5) {
+      if (countsRefusals) counted.push(now);
+      refused += 1;
+      throw new Failure(words(12_000), { statusCode: 429 });
+    }
+    counted.push(now);
+    await new Promise((done) => setTimeout(done, MINUTE / 2));
+    return 'picture';
+  };
+  return { order, refusals: () => refused };
+}
+
+test.each([false, true])(
+  'twenty orders at once all come from a service that takes five a minute (counts refusals: %s)',
+  async (countsRefusals) => {
+    const { order, refusals } = startBusyService(countsRefusals);
+    const send = vi.fn(order);
+    const all = Promise.all(Array.from({ length: 20 }, () => paidRequest('OpenAI', send)));
+    all.catch(() => {});
+    await vi.advanceTimersByTimeAsync(10 * MINUTE);
+    expect(await all).toEqual(Array(20).fill('picture'));
+    expect(send).toHaveBeenCalledTimes(20 + refusals());
+    expect(refusals()).toBeLessThan(30);
+  },
+);
+
+test('a limit that lasts for hours ends the order, and says how long', async () => {
+  const busy = new Failure('Sorry', { statusCode: 429, retryAfterMs: 119 * MINUTE });
+  const end = await paidRequest('Fal', () => Promise.reject(busy)).catch((error) => error);
+  expect(presentGenerationError({ ...end, message: end.message, providerId: 'fal' })).toMatchObject(
+    {
+      message: 'Fal takes no more orders from this account for 2 hours.',
+      action: 'Retry then, or raise the limit in your Fal account.',
+    },
+  );
+});
+
+test.each<[what: string, error: FailureDetails, tries: number]>([
+  ['a refusal that names a time', { statusCode: 429, retryAfterMs: 5000 }, 2],
+  ['a free failure that names a time', { statusCode: 503, isFree: true, retryAfterMs: 5000 }, 2],
+  ['a failure that may have cost', { statusCode: 503, retryAfterMs: 5000 }, 1],
+  ['a refusal without a time', { statusCode: 429 }, 1],
+  [
+    'missing credit, whatever time is named',
+    { statusCode: 429, retryAfterMs: 5000, providerError: { code: 'insufficient_quota' } },
+    1,
+  ],
+])('%s', async (_what, error, tries) => {
+  const send = vi.fn(async () => 'picture').mockRejectedValueOnce(new Failure('Sorry', error));
+  const end = paidRequest('Fal', send).catch(() => {});
+  await vi.advanceTimersByTimeAsync(MINUTE);
+  await end;
+  expect(send).toHaveBeenCalledTimes(tries);
+});
