@@ -69,6 +69,8 @@ interface NodePlace {
   groupId?: string;
   /** The width set with the resize handle, used in place of the computed one. */
   customWidth?: number;
+  /** The width at which a tall result covers no card below it, as long as one is there. */
+  fittedWidth?: number;
 }
 
 interface NodeContent {

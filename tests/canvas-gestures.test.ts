@@ -3,7 +3,6 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { PNG } from '../server/testing/media-samples.ts';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { buildCanvasClipboardHtml } from '../src/canvas/clipboard/write-html.ts';
-import { moveToNearestRoom } from '../src/document/places/free-place.ts';
 import type { Canvas } from '../src/document/store.ts';
 import { openCanvasPage } from './kit/canvas-browser.ts';
 import { makeNode } from './kit/make-node.ts';
@@ -346,12 +345,16 @@ test('the panel stays under a press, and then makes room for the card that has g
 });
 
 test('what is said of a failure moves no pressed button, also above the card', async () => {
-  await add('image', 400, 740);
+  await add('image', 400, 400);
+  await page.evaluate(() => {
+    const { viewport } = canvas.getState();
+    canvas.edit({ kind: 'viewport', viewport: { ...viewport, y: viewport.y + 340 } });
+  });
   const button = page.getByTestId('node-generate-button');
   const top = async () => (await button.boundingBox())!.y;
+  await expect.poll(async () => (await top()) - (await card(0).boundingBox())!.y).toBeLessThan(0);
   await button.hover();
   const before = await top();
-  expect(before).toBeLessThan((await card(0).boundingBox())!.y);
   // Read in the page, since a second click would come within half a second.
   const topWhenTold = page.evaluate(`new Promise((done) => {
     const find = (testId) => document.querySelector('[data-testid=' + testId + ']');
@@ -470,17 +473,17 @@ test('what is pasted belongs on the canvas, whatever button was pressed last', a
   expect(await paste('text/plain', 'A fox')).toBe(false);
 });
 
-test('a card that is pasted again covers no other', async () => {
+test('a card that is pasted again lies at the pointer, too, and hides none', async () => {
   const html = buildCanvasClipboardHtml([makeNode('copied', 'Image', { aspectRatio: '1:1' })], '');
   for (const copies of [1, 2, 3]) {
     await paste('text/html', html);
     await expect.poll(async () => (await nodes()).length).toBe(copies);
   }
-  const copies = await nodes();
-  for (const copy of copies) {
-    const others = copies.filter((other) => other !== copy);
-    expect(moveToNearestRoom([copy], others)).toEqual([copy]);
-  }
+  const [first, ...others] = await nodes();
+  expect(others.map(({ x, y }) => [x - first!.x, y - first!.y])).toEqual([
+    [20, 20],
+    [40, 40],
+  ]);
 });
 
 test('a paste that brings nothing says so', async () => {

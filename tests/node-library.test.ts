@@ -66,7 +66,7 @@ test('what is added twice does not hide what was there', async () => {
   const [first, second] = await Promise.all(
     [cards.first(), cards.last()].map((card) => card.boundingBox()),
   );
-  expect(second!.y).toBeGreaterThan(first!.y + first!.height);
+  expect(second!.x).toBeGreaterThan(first!.x + first!.width);
 });
 
 const find = (testId: string) => running.application.window.getByTestId(testId);

@@ -27,6 +27,7 @@ import { setSurfaceElement } from './surface/surface-element.ts';
 import styles from './surface.module.css';
 import { listenForClipboard } from './system-clipboard.ts';
 import { PendingMediaCards } from './uploads/PendingMediaCards.tsx';
+import { followResults } from './view/follow-results.ts';
 import { viewOnDoubleClick } from './view-on-double-click.ts';
 import { WorldLayer } from './WorldLayer.tsx';
 
@@ -56,6 +57,7 @@ export function CanvasSurface() {
       keepFocusAtPress(),
       listenForDrops(element),
       keepPendingMediaWithProjects(),
+      followResults(),
     ];
     return () => {
       setSurfaceElement(null);

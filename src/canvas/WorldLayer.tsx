@@ -1,5 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from 'react';
 import type { Viewport } from '../../shared/workflow-node.ts';
+import { onWholePixels } from '../document/places/viewport.ts';
 import { canvas } from '../document/store.ts';
 import { NodeLayer } from './NodeLayer.tsx';
 import { whenZoomRests, whileZooming } from './surface/resting-zoom.ts';
@@ -22,17 +23,22 @@ export function WorldLayer({ children }: { children: ReactNode }) {
       const style = content.current?.style;
       if (style) setReadableZoom(style, canvas.getState().viewport.zoom, step);
     };
-    place(canvas.getState().viewport);
+    const placeSharply = () => place(onWholePixels(canvas.getState().viewport));
+    placeSharply();
     follow();
     const stops = [
       whileZooming(() => follow(ZOOM_STEP)),
       whenZoomRests(() => {
         if (!world.current) return;
         follow();
+        placeSharply();
         sharpen(world.current.style);
       }),
       canvas.subscribe(({ viewport }, before) => {
-        if (viewport !== before.viewport) place(viewport);
+        if (viewport === before.viewport) return;
+        // While zooming, steps of a pixel would be seen as a tremble.
+        if (viewport.zoom === before.viewport.zoom) placeSharply();
+        else place(viewport);
       }),
     ];
     return () => {

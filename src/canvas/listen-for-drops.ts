@@ -4,7 +4,6 @@ import { kindOfFile } from '../../shared/media-types.ts';
 import { getUploadedAssetDisplayName } from '../../shared/uploaded-asset-name.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { callShell } from '../backend/shell.ts';
-import { placeInRows } from '../document/places/place-in-rows.ts';
 import { toCanvas } from '../document/places/points.ts';
 import { canvas } from '../document/store.ts';
 import { createUploadedImageNode, saveImageDataUrlAsNode } from '../generation/uploaded-nodes.ts';
@@ -14,12 +13,14 @@ import { promiseDrop } from '../ui/drop-place.ts';
 import { isTextEntryTarget } from '../ui/key-target.ts';
 import { acceptedFileKind, fillNode } from './actions/fill-node.ts';
 import { BLUEPRINT_TYPE, moveBlueprint, placeDraggedBlueprint } from './blueprints/placing.ts';
-import { screenPointOf, visibleBox } from './surface/surface-element.ts';
-import { type Arrangement, addFiles, addMedia, keepClearOfOthers } from './uploads/add-media.ts';
+import { screenPointOf } from './surface/surface-element.ts';
+import { addFiles, addMedia } from './uploads/add-media.ts';
+import { type Arrangement, aroundPoint } from './uploads/arrangements.ts';
 import { nameOfAddress, readDropped } from './uploads/dropped-content.ts';
 import { listFolderMedia } from './uploads/folder-files.ts';
 import { dropFromHistory, HISTORY_TYPE } from './uploads/place-from-history.ts';
 import { dropReference, REFERENCE_TYPE } from './uploads/reference-node.ts';
+import { putOnCanvas } from './view/put-on-canvas.ts';
 
 /** Adds dropped files, pictures, links and texts to the canvas, at the pointer. */
 export function listenForDrops(surface: HTMLElement) {
@@ -99,19 +100,10 @@ function handleDrop(event: DragEvent, data: DataTransfer) {
   const blueprintId = data.getData(BLUEPRINT_TYPE);
   if (blueprintId) return showOutcome(placeDraggedBlueprint(blueprintId, point));
   const { files, folders, addresses, text } = readDropped(data);
-  const visible = visibleBox();
-  const arrange: Arrangement = (nodes) => {
-    const placed = placeInRows(nodes, point, visible);
-    // A single node stays exactly where it was dropped. Several need more room.
-    return nodes.length > 1 ? keepClearOfOthers(placed) : placed;
-  };
+  const arrange = aroundPoint(point);
   if (files.length + folders.length > 0) showOutcome(addDroppedFiles(files, folders, arrange));
   else if (addresses.length > 0) showOutcome(addDroppedPicture(addresses, arrange));
-  else if (text) {
-    const nodes = arrange([createNodeForText(text)]);
-    canvas.edit({ kind: 'add', nodes });
-    canvas.select(nodes.map(({ id }) => id));
-  }
+  else if (text) putOnCanvas({ kind: 'add', nodes: arrange([createNodeForText(text)]) });
 }
 
 const MOST_PICTURE_BYTES = 70 * 1024 * 1024;

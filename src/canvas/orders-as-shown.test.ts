@@ -52,7 +52,11 @@ const { requests } = vi.hoisted(() => {
   vi.stubGlobal('HTMLElement', class {});
   vi.stubGlobal(
     'document',
-    Object.assign(new EventTarget(), { activeElement: null, querySelector: () => null }),
+    Object.assign(new EventTarget(), {
+      activeElement: null,
+      querySelector: () => null,
+      querySelectorAll: () => [],
+    }),
   );
   return { requests: [] as Record<string, unknown>[] };
 });

@@ -15,7 +15,6 @@ import { showResult } from './actions/show-result.ts';
 /** There is no window whose view could follow. */
 vi.mock('./view/focus.ts', async (original) => ({
   ...(await original<object>()),
-  layOutInSight: (_ids: unknown, change: () => void) => change(),
   revealNodes: () => {},
 }));
 
@@ -24,7 +23,7 @@ const seeds = chooseSeeds('MORLAVEX_RANDOM_EDITS', 25);
 const STEPS = 50;
 
 beforeEach(() => {
-  vi.stubGlobal('document', { querySelector: () => null });
+  vi.stubGlobal('document', { querySelector: () => null, querySelectorAll: () => [] });
 });
 
 const nodes = () => canvas.getState().nodes;

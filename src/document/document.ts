@@ -15,8 +15,8 @@ import {
   parseCalloutCode,
 } from './inputs/callouts.ts';
 import { indexNodes } from './node-index.ts';
-import { moveToNearestRoom } from './places/free-place.ts';
 import { arrangeNodes, dropSmallGroups } from './places/groups.ts';
+import { placeNearby } from './places/place-nodes.ts';
 import { releaseVideoFrames } from './results/video-moment.ts';
 import { keepStackConnections } from './stacks/image-stacks.ts';
 
@@ -258,7 +258,7 @@ function arrange(
   const places = arrangeNodes(members, alignment, indexNodes(document.nodes));
   const arranged = members.map((node) => ({ ...node, ...places.get(node.id) }));
   const others = document.nodes.filter(({ id }) => !wanted.has(id));
-  const placed = indexNodes(moveToNearestRoom(arranged, others));
+  const placed = indexNodes(placeNearby(arranged, others));
   return withNodes(
     document,
     mapNodes(document.nodes, wanted, ({ id }) => {

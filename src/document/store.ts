@@ -20,6 +20,7 @@ import {
   undo,
 } from './history.ts';
 import { indexNodes, reuseNodes } from './node-index.ts';
+import { fitCards } from './places/fit-cards.ts';
 import { keepRun } from './results/keep-run.ts';
 
 export interface Connection {
@@ -303,9 +304,10 @@ export const hasUnsavedChanges = ({ nodes, version, savedVersion }: CanvasState)
 export type Canvas = ReturnType<typeof createCanvas>;
 
 /** The canvas of this window. */
-export const canvas = createCanvas(EMPTY_DOCUMENT, (nodes, before) =>
-  returnChoices(nodes, getActiveModelIds, before),
-);
+export const canvas = createCanvas(EMPTY_DOCUMENT, (nodes, before) => {
+  const ready = returnChoices(nodes, getActiveModelIds, before);
+  return before ? fitCards(ready, before) : ready;
+});
 watchActiveModelIds(canvas.settle);
 
 /** Reads a value from the canvas. The component renders again only when the value changes. */

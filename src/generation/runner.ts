@@ -4,7 +4,6 @@ import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { completeNodeSettings, refuseOrder } from '../document/changes/node-order.ts';
 import { assemblePrompt } from '../document/inputs/prompt.ts';
 import { indexNodes, type NodeIndex } from '../document/node-index.ts';
-import { keepOffOthers } from '../document/places/free-place.ts';
 import { createActiveRuns } from './active-runs.ts';
 import { createRunCancelling, type RunCancellingDependencies } from './cancel-runs.ts';
 import { findMaker } from './makers.ts';
@@ -33,7 +32,6 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
     const node = { ...planned, ...complete(planned) };
     const own = runs.begin(node, nodes, assemblePrompt(node, nodes), context);
     own.run.change({
-      ...keepOffOthers(own.run.latest(), { status: 'loading' }, canvas.getState().nodes),
       status: 'loading',
       generationJobId: own.run.jobId,
       generationStartTime: context.askedAt ?? Date.now(),

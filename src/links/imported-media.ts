@@ -1,8 +1,8 @@
 import type { LinkImportResult } from '../../shared/link-downloads.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { CanvasChange, CanvasDocument } from '../document/document.ts';
-import { moveAllClear } from '../document/places/free-place.ts';
 import { getNodeWidth } from '../document/places/node-size.ts';
+import { placeNearby } from '../document/places/place-nodes.ts';
 import { measurePicture } from '../generation/measure-results.ts';
 import { createUploadedNode } from '../generation/uploaded-nodes.ts';
 
@@ -42,7 +42,7 @@ export function replaceLink(
     left = placed.x + getNodeWidth(node);
     return placed;
   });
-  const added = row.length > 0 ? moveAllClear(row, there) : [];
+  const added = row.length > 0 ? placeNearby(row, there) : [];
   return [
     { kind: 'replace', nodes: there },
     { kind: 'add', nodes: added },

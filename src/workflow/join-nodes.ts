@@ -7,7 +7,10 @@ type Field = keyof WorkflowNode;
 type Fields = readonly Field[];
 
 /** Where a node stands and belongs. */
-const ARRANGEMENT: Fields = ['x', 'y', 'customWidth', 'groupId', 'parentIds', 'frameInputs'];
+const ARRANGEMENT: Fields = [
+  ...(['x', 'y', 'customWidth', 'fittedWidth'] as const),
+  ...(['groupId', 'parentIds', 'frameInputs'] as const),
+];
 
 const RESULTS: Fields = [
   ...(['resultUrl', 'resultUrls', 'resultAspectRatio', 'resultAspectRatios'] as const),
@@ -25,7 +28,7 @@ type Source = 'own' | 'other' | undefined;
  */
 const PARTS: readonly { fields: Fields; ofBoth?(versions: NodeVersions): Source }[] = [
   { fields: ['x', 'y'], ofBoth: () => 'own' },
-  { fields: ['customWidth'], ofBoth: () => 'own' },
+  { fields: ['customWidth', 'fittedWidth'], ofBoth: () => 'own' },
   { fields: ['isPromptExpanded'], ofBoth: () => 'own' },
   { fields: ['carouselIndex'], ofBoth: () => 'own' },
   { fields: ['title'] },

@@ -10,14 +10,16 @@ import { report } from '../../analytics/report.ts';
 import { connectNodes } from '../../document/changes/connecting.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { besideSource, createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
-import { withRoom } from '../../document/places/free-place.ts';
+import { placeAtPoint, placeNearby } from '../../document/places/place-nodes.ts';
+import { type ScreenPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { forgetUsualModel } from '../../models/start-model.ts';
 import { lastCardId } from '../focus/last-card.ts';
 import { requestPromptFocus } from '../focus/prompt-cursor.ts';
 import { middleOfView } from '../surface/surface-element.ts';
-import { revealName, revealNodes } from '../view/focus.ts';
+import { revealNodes } from '../view/focus.ts';
+import { inFreeSight } from '../view/put-on-canvas.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 
 /**
@@ -45,9 +47,10 @@ export const addNode = (
     canvas.edit([{ kind: 'add', nodes: [node] }, ...connections]);
     canvas.select([node.id]);
     requestPromptFocus(node.id);
-    if (context.side || !context.point)
-      revealNodes([node.id, ...context.nodeIds].flatMap((id) => canvas.getNode(id) ?? []));
-    else revealName(node);
+    revealNodes(
+      [node],
+      context.nodeIds.flatMap((id) => canvas.getNode(id) ?? []),
+    );
     report((analytics) => analytics.trackNodeCreated({ node_type: type }, { surface: 'desktop' }));
   },
 });
@@ -67,8 +70,10 @@ function planNode(
   if (!side) {
     const given = { ...createNodeAt(type, point ?? middleOfView(), viewport), ...fields };
     const before = canvas.getNode(lastCardId() ?? '');
-    const beside = before ? { ...given, ...besideSource(given, before, true) } : given;
-    return { node: withRoom(point ? given : beside, nodes, Boolean(point)), connect: () => [] };
+    const beside = before && { ...given, ...besideSource(given, before, true) };
+    const besideOrInSight = () => (beside ? placeNearby([beside], nodes) : inFreeSight([given]));
+    const [node = given] = point ? pointAt(given, point) : besideOrInSight();
+    return { node, connect: () => [] };
   }
   const source = canvas.getNode(nodeIds[0] ?? '');
   if (!source) return undefined;
@@ -79,7 +84,7 @@ function planNode(
     ...fields,
     parentIds: [],
   };
-  const node = withRoom(given, nodes, Boolean(point));
+  const [node = given] = point ? pointAt(given, point) : placeNearby([given], nodes);
   const all = [...nodes, node];
   return {
     node,
@@ -87,6 +92,11 @@ function planNode(
       side === 'right' ? connectNodes(ids, node.id, all) : connectNodes([node.id], source.id, all),
   };
 }
+
+const pointAt = (node: WorkflowNode, point: ScreenPoint) => {
+  const { nodes, viewport } = canvas.getState();
+  return placeAtPoint([node], nodes, toCanvas(point, viewport));
+};
 
 /** A video model that takes sound, for a clip that starts from one: most take none. */
 const withModelForSound = (node: WorkflowNode) =>

@@ -3,7 +3,8 @@ import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
 import { timeZone } from '../../backend/time-zone.ts';
 import { createConnectedNode } from '../../document/node-factory.ts';
-import { withRoom } from '../../document/places/free-place.ts';
+import { placeAtPoint, placeNearby } from '../../document/places/place-nodes.ts';
+import { toCanvas } from '../../document/places/points.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { explainFailure } from '../../generation/node-failure.ts';
@@ -36,11 +37,14 @@ export const analyzeImage: CanvasAction = {
       textMode: 'editing',
       status: 'loading',
     });
-    const text = withRoom(node, nodes, Boolean(context.point));
-    canvas.edit({ kind: 'add', nodes: [text] });
-    canvas.select([text.id]);
-    revealNodes([source, text]);
-    void fillWithAnalysis(text.id, url);
+    const { point } = context;
+    const placed = point
+      ? placeAtPoint([node], nodes, toCanvas(point, viewport))
+      : placeNearby([node], nodes);
+    canvas.edit({ kind: 'add', nodes: placed });
+    canvas.select([node.id]);
+    revealNodes(placed, [source]);
+    void fillWithAnalysis(node.id, url);
   },
 };
 

@@ -1,6 +1,6 @@
 import type { NodePatch } from '../../../shared/workflow-node.ts';
 import { createConnectedNode } from '../../document/node-factory.ts';
-import { moveClear } from '../../document/places/free-place.ts';
+import { placeNearby } from '../../document/places/place-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import { revealNodes } from '../view/focus.ts';
 
@@ -19,14 +19,12 @@ export function createFromText(
   if (!source) return;
   const { viewport, nodes } = canvas.getState();
   const { node } = createConnectedNode(type, source, { side: 'right' }, viewport);
-  const grown = moveClear(
-    { ...node, x: source.x + DISTANCE, y: source.y, prompt: source.prompt },
-    nodes,
-  );
+  const beside = { ...node, x: source.x + DISTANCE, y: source.y, prompt: source.prompt };
+  const [grown = beside] = placeNearby([beside], nodes);
   canvas.edit([
     { kind: 'patch', id: source.id, patch: { textMode: 'editing', ...linkOf(node.id) } },
     { kind: 'add', nodes: [grown] },
   ]);
   canvas.select([source.id]);
-  revealNodes([source, grown]);
+  revealNodes([grown], [source]);
 }

@@ -1,13 +1,12 @@
 import { expect, test, vi } from 'vitest';
 import { makeNode } from '../../../tests/kit/make-node.ts';
 import { EMPTY_DOCUMENT } from '../../document/document.ts';
-import { moveToNearestRoom } from '../../document/places/free-place.ts';
 import { canvas } from '../../document/store.ts';
 import { duplicate } from './duplicate.ts';
 
-vi.mock('../view/focus.ts', () => ({ revealNodes: vi.fn() }));
+vi.mock('../view/focus.ts', () => ({ isInSight: () => true, revealNodes: vi.fn() }));
 
-test('what was made from one another stays so in the copies, which cover nothing', () => {
+test('what was made from one another stays so in the copies, which lie a little further', () => {
   const words = makeNode('words', 'Text');
   const picture = makeNode('picture', 'Image', { parentIds: ['words'] });
   const clip = makeNode('clip', 'Video', {
@@ -18,7 +17,10 @@ test('what was made from one another stays so in the copies, which cover nothing
   duplicate.run({ nodeIds: ['picture', 'clip'] } as never);
   const { nodes } = canvas.getState();
   const copies = nodes.slice(3);
-  expect(moveToNearestRoom(copies, nodes.slice(0, 3))).toBe(copies);
+  expect(copies).toMatchObject([
+    { x: picture.x + 20, y: picture.y + 20 },
+    { x: clip.x + 20, y: clip.y + 20 },
+  ]);
   const [newPicture, newClip] = copies;
   expect(newPicture?.parentIds).toEqual(['words']);
   expect(newClip).toMatchObject({

@@ -1,8 +1,9 @@
 import { duplicateNode } from '../../document/changes/duplicate.ts';
 import { replaceLinkedIds } from '../../document/files/pasted-nodes.ts';
+import { moveOffSamePlace } from '../../document/places/place-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
-import { putOnCanvas } from '../view/put-on-canvas.ts';
+import { isInSight, revealNodes } from '../view/focus.ts';
 import type { CanvasAction } from './action.ts';
 
 function copyNodes(nodeIds: readonly string[], withResults: boolean) {
@@ -14,7 +15,10 @@ function copyNodes(nodeIds: readonly string[], withResults: boolean) {
   // Connections between the originals are repeated between the copies. Inputs from other nodes are
   // shared.
   const copies = alone.map((copy) => replaceLinkedIds(copy, (id) => copyOf.get(id) ?? id));
-  putOnCanvas({ kind: 'add-copies', nodes: copies });
+  const nodes = moveOffSamePlace(copies, canvas.getState().nodes);
+  canvas.edit({ kind: 'add-copies', nodes });
+  canvas.select(nodes.map(({ id }) => id));
+  if (!isInSight(nodes)) revealNodes(nodes);
   speak('Duplicated');
 }
 

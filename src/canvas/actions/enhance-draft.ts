@@ -1,11 +1,12 @@
 import { withGiven } from '../../../shared/models/node-choice.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { createConnectedNode } from '../../document/node-factory.ts';
-import { moveClear } from '../../document/places/free-place.ts';
+import { placeNearby } from '../../document/places/place-nodes.ts';
 import { shownGeneration } from '../../document/results/result-generations.ts';
 import { canvas } from '../../document/store.ts';
 import { startWithModel } from '../../models/start-model.ts';
 import { generateNodes } from '../../queue/index.ts';
+import { putOnCanvas } from '../view/put-on-canvas.ts';
 import type { CanvasAction } from './action.ts';
 
 /** For each model that makes drafts, the model that makes the final film from them. */
@@ -37,8 +38,7 @@ export const enhanceDraft: CanvasAction = {
       videoMode: 'draft-enhance',
       resolution: '720p',
     });
-    canvas.edit({ kind: 'add', nodes: [moveClear(node, nodes)] });
-    canvas.select([node.id]);
+    putOnCanvas({ kind: 'add', nodes: placeNearby([node], nodes) });
     generateNodes([node.id]);
   },
 };

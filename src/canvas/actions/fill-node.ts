@@ -6,7 +6,6 @@ import { isNodeAtWork, type NodePatch, type NodeType } from '../../../shared/wor
 import { uploadMedia } from '../../backend/media.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { keepOffOthers } from '../../document/places/free-place.ts';
 import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
 import { getVideoFrameSource } from '../../document/results/video-moment.ts';
 import { canvas } from '../../document/store.ts';
@@ -97,13 +96,7 @@ export async function fillNode(id: string, file: File): Promise<string | undefin
   addPendingMedia([{ id, name, kind }]);
   try {
     const patch = await FILLS[kind](file, (share) => changePendingMedium(id, { share }));
-    await changeProjectOfMedium(id, ({ nodes }) => [
-      {
-        kind: 'patch',
-        id,
-        patch: (node) => ({ ...patch, ...keepOffOthers(node, patch, nodes) }),
-      },
-    ]);
+    await changeProjectOfMedium(id, () => [{ kind: 'patch', id, patch }]);
     return undefined;
   } catch (error) {
     return messageOf(error);

@@ -3,8 +3,10 @@ import { indexNodes } from '../../document/node-index.ts';
 import { getCommonGroup, NEW_GROUP_LABEL } from '../../document/places/groups.ts';
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
-import { layOutInSight } from '../view/focus.ts';
+import { revealNodes } from '../view/focus.ts';
 import type { CanvasAction } from './action.ts';
+
+const nodesOf = (nodeIds: readonly string[]) => nodeIds.flatMap((id) => canvas.getNode(id) ?? []);
 
 const groupOf = (nodeIds: readonly string[]) => {
   const { groups, nodes } = canvas.getState();
@@ -23,8 +25,9 @@ export const groupNodes: CanvasAction = {
       label: NEW_GROUP_LABEL,
       alignment: 'grid' as const,
     };
-    layOutInSight(nodeIds, () => canvas.edit({ kind: 'group', group }));
+    canvas.edit({ kind: 'group', group });
     canvas.select(nodeIds);
+    revealNodes(nodesOf(nodeIds));
     speak('Grouped');
   },
 };
@@ -52,12 +55,11 @@ export function alignNodes(
   alignment: GroupAlignment,
   groupId?: string,
 ) {
-  layOutInSight(nodeIds, () =>
-    canvas.edit([
-      ...(groupId ? [{ kind: 'patch-group', id: groupId, patch: { alignment } } as const] : []),
-      { kind: 'arrange', ids: nodeIds, alignment },
-    ]),
-  );
+  canvas.edit([
+    ...(groupId ? [{ kind: 'patch-group', id: groupId, patch: { alignment } } as const] : []),
+    { kind: 'arrange', ids: nodeIds, alignment },
+  ]);
+  revealNodes(nodesOf(nodeIds));
   // The buttons of a group tell its layout themselves.
   if (!groupId) speak(`Arranged as a ${alignment}`);
 }

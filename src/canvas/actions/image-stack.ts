@@ -3,7 +3,7 @@ import { combineNodes, splitNode } from '../../document/changes/stack-changes.ts
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { getImageStackItems } from '../../document/stacks/image-stacks.ts';
 import { canvas } from '../../document/store.ts';
-import { layOutInSight } from '../view/focus.ts';
+import { revealNodes } from '../view/focus.ts';
 import type { CanvasAction } from './action.ts';
 import { announceLostInputs } from './announce-lost-inputs.ts';
 
@@ -47,7 +47,8 @@ export const split: CanvasAction = {
     if (!split.isAvailable?.(context)) return;
     const parts = splitNode(context.nodeIds[0] as string, canvas.getDocument());
     if (!parts) return;
-    layOutInSight(parts.nodeIds, () => canvas.edit(parts.changes));
+    canvas.edit(parts.changes);
     canvas.select(parts.nodeIds);
+    revealNodes(nodesOf(parts.nodeIds));
   },
 };

@@ -2,11 +2,13 @@ import { withGiven } from '../../../shared/models/node-choice.ts';
 import { MOTION_CONTROL_VIDEO_MODEL_IDS } from '../../../shared/models/video-mode.ts';
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
-import { moveClear, withRoom } from '../../document/places/free-place.ts';
 import { getNodeHeight, getNodeWidth, NODE_GAP } from '../../document/places/node-size.ts';
+import { placeAtPoint, placeNearby } from '../../document/places/place-nodes.ts';
+import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { startWithModel } from '../../models/start-model.ts';
+import { revealNodes } from '../view/focus.ts';
 import type { CanvasAction } from './action.ts';
 
 const BELOW = 56;
@@ -36,19 +38,20 @@ export const motionControl: CanvasAction = {
       title: 'Motion Control',
       videoMode: 'reference',
     });
-    const video = withRoom(node, nodes, Boolean(point));
+    const [video = node] = point
+      ? placeAtPoint([node], nodes, toCanvas(point, viewport))
+      : placeNearby([node], nodes);
     const blank = createNodeAt('Image', { x: 0, y: 0 }, viewport);
-    const character = moveClear(
-      {
-        ...blank,
-        title: 'Character Image',
-        x: video.x - getNodeWidth(blank) - NODE_GAP,
-        y: video.y + getNodeHeight(video) + BELOW,
-      },
-      [...nodes, video],
-    );
+    const below = {
+      ...blank,
+      title: 'Character Image',
+      x: video.x - getNodeWidth(blank) - NODE_GAP,
+      y: video.y + getNodeHeight(video) + BELOW,
+    };
+    const [character = below] = placeNearby([below], [...nodes, video]);
     const parentIds = [source.id, character.id];
     canvas.edit({ kind: 'add', nodes: [character, { ...video, parentIds }] });
     canvas.select([video.id]);
+    revealNodes([video], [source, character]);
   },
 };

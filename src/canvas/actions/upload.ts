@@ -2,19 +2,13 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { connectNodes } from '../../document/changes/connecting.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { besideSource, createBlankNode } from '../../document/node-factory.ts';
-import { moveClear } from '../../document/places/free-place.ts';
-import { placeInRows } from '../../document/places/place-in-rows.ts';
-import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
+import { placeNearby } from '../../document/places/place-nodes.ts';
+import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showNote, showOutcome } from '../../ui/alerts.tsx';
-import { middleOfView, visibleBox } from '../surface/surface-element.ts';
-import {
-  type AddOptions,
-  type Arrangement,
-  addFiles,
-  keepClearOfOthers,
-} from '../uploads/add-media.ts';
-import { arrangeInGrid } from '../uploads/upload-grid.ts';
+import { type AddOptions, addFiles } from '../uploads/add-media.ts';
+import { type Arrangement, inGridAt, inRowsInSight } from '../uploads/arrangements.ts';
+import { othersThan } from '../view/put-on-canvas.ts';
 import type { CanvasAction } from './action.ts';
 
 /** Uploads pictures, clips and sounds. Called from a node's left connector, they become its inputs. */
@@ -23,10 +17,9 @@ export const upload: CanvasAction = {
   label: 'Upload',
   isAvailable: ({ nodeIds: [id = ''], side }) => side !== 'left' || takesMedia(id),
   run({ nodeIds, side, point }) {
-    const place = toCanvas(point ?? middleOfView(), canvas.getState().viewport);
     const target = side === 'left' ? canvas.getNode(nodeIds[0] ?? '') : undefined;
-    const besideOthers = () => (target ? besideTarget(target) : inMiddle(place));
-    const arrange = point ? at(place) : besideOthers();
+    const besideOthers = () => (target ? besideTarget(target) : inRowsInSight());
+    const arrange = point ? inGridAt(toCanvas(point, canvas.getState().viewport)) : besideOthers();
     const add: AddOptions['add'] =
       target && ((added, nodes) => addInputs(added, target.id, arrange, nodes));
     chooseFiles((files) => showOutcome(addFiles(files, { arrange, add })));
@@ -51,26 +44,14 @@ function chooseFiles(take: (files: readonly File[]) => void) {
   chooser.click();
 }
 
-const at = (place: CanvasPoint): Arrangement => {
-  const grid = arrangeInGrid(place);
-  return (added) => keepClearOfOthers(grid(added));
-};
-
-/** For an upload that was started by a key: the files go into the view, beside the cards there. */
-const inMiddle = (place: CanvasPoint): Arrangement => {
-  const visible = visibleBox();
-  return (added) => keepClearOfOthers(placeInRows(added, place, visible));
-};
-
 /** Stacks the files on the left of the node, where its inputs stand. */
 const besideTarget =
   (target: WorkflowNode): Arrangement =>
   (added) => {
-    const { nodes } = canvas.getState();
     const placed: WorkflowNode[] = [];
     for (const node of added) {
       const beside = { ...node, ...besideSource(node, target, false) };
-      placed.push(moveClear(beside, [...nodes, ...placed]));
+      placed.push(...placeNearby([beside], [...othersThan(added), ...placed]));
     }
     return placed;
   };
@@ -100,6 +81,5 @@ function addInputs(
   }
   if (taken.length === 0) return [];
   // The accepted files close the gaps that the others have left.
-  const placed = arrange(taken).map((node) => moveClear(node, nodes));
-  return [{ kind: 'add', nodes: placed }, ...connections];
+  return [{ kind: 'add', nodes: placeNearby(arrange(taken), nodes) }, ...connections];
 }

@@ -2,8 +2,8 @@ import { expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { EMPTY_DOCUMENT } from '../../document/document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
-import { STACK_GAP } from '../../document/places/free-place.ts';
-import { getNodeHeight, getRoomBelow } from '../../document/places/node-size.ts';
+import { CARD_GAP } from '../../document/places/find-room.ts';
+import { getNodeHeight } from '../../document/places/node-size.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showNote } from '../../ui/alerts.tsx';
@@ -69,7 +69,7 @@ test('what arrives after its project was left covers none of the nodes there', a
   await adding;
   const [, changesFor] = vi.mocked(project.changeStoredProject).mock.lastCall!;
   const lake = createBlankNode('Image', 0, 0);
-  const y = getNodeHeight(lake) + getRoomBelow(lake) + STACK_GAP;
+  const y = -Math.round(getNodeHeight(createBlankNode('Audio', 0, 0)) + CARD_GAP);
   expect(changesFor({ ...EMPTY_DOCUMENT, nodes: [lake] })).toMatchObject([
     { kind: 'add', nodes: [{ type: 'Audio', y }] },
   ]);

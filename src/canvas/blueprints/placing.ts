@@ -1,6 +1,7 @@
 import { createSteps } from '../../../shared/steps.ts';
 import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { type Blueprint, placeBlueprint } from '../../document/files/blueprints.ts';
+import { placeAtPoint } from '../../document/places/place-nodes.ts';
 import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { fetchBlueprintById } from '../../workflow/blueprints.ts';
@@ -48,12 +49,13 @@ export async function placeDraggedBlueprint(id: string, point: CanvasPoint) {
   instantiateBlueprintAt(point);
 }
 
-/** Places the blueprint, and moves it clear of the cards there: its preview may be larger than the window. */
+/** Places the blueprint where its preview lies, off the cards there as far as possible. */
 export function instantiateBlueprintAt(point: CanvasPoint) {
   const { blueprint } = getState();
   stopPlacingBlueprint();
   if (!blueprint) return;
   const placed = placeBlueprint(blueprint, point);
-  putOnCanvas({ kind: 'add', ...placed });
-  return placed.nodes[0]?.id;
+  const nodes = placeAtPoint(placed.nodes, canvas.getState().nodes, point);
+  putOnCanvas({ kind: 'add', ...placed, nodes });
+  return nodes[0]?.id;
 }

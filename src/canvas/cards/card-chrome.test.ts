@@ -27,7 +27,7 @@ test.each<[string, NodeType, NodePatch, Parameters<typeof cardChromeOf>[1] | obj
     'connectors',
   ],
   ['a panel taken out of a picture', 'Image', { prompt: 'Extract panel #2' }, {}, 'none'],
-  ['an enhanced draft', 'Video', { videoMode: 'draft-enhance' }, {}, 'none'],
+  ['an enhanced draft', 'Video', { videoMode: 'draft-enhance' }, {}, 'connectors'],
   ['a text, which has nothing to set', 'Text', {}, {}, 'connectors'],
   ['a style', 'Style', {}, {}, 'connectors'],
   ['a style that is being changed', 'Style', {}, { isEdited: true }, 'panel'],

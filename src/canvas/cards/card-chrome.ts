@@ -1,20 +1,18 @@
 import {
   isReferenceNodeType,
-  isUploadedMediaNode,
   type NodeType,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { showsVideoFrame } from '../../document/results/video-moment.ts';
 import { isOnlySelected, useScene } from '../../document/store.ts';
 import { useGestures } from '../activity/gesture-store.ts';
 import { useOpenMenu } from '../activity/menu-store.ts';
 import { useIsEdited } from '../references/reference-edit.ts';
+import { hasPromptPanel, isGiven } from '../view/prompt-panel.ts';
 
 /** The controls around a card: the panel and the connectors, the connectors alone, or none. */
 type CardChrome = 'panel' | 'connectors' | 'none';
 
-const TYPES_WITH_PANEL: readonly NodeType[] = ['Image', 'Video', 'Link'];
 const TYPES_WITHOUT_PANEL: readonly NodeType[] = ['Text', 'Audio', 'Video Trim', 'Audio Trim'];
 
 interface Circumstances {
@@ -34,15 +32,9 @@ export function cardChromeOf(
   if (TYPES_WITHOUT_PANEL.includes(node.type)) return 'connectors';
   if (isReferenceNodeType(node.type))
     return isEdited && !suppressNodeChrome ? 'panel' : 'connectors';
-  const isGiven = isUploadedMediaNode(node) || showsVideoFrame(node);
-  const hasPanel =
-    TYPES_WITH_PANEL.includes(node.type) &&
-    !isGiven &&
-    !suppressNodeChrome &&
-    node.videoMode !== 'draft-enhance' &&
-    !node.prompt.startsWith('Extract panel #');
-  if (hasPanel) return 'panel';
-  return isGiven || node.isEditedAsset ? 'connectors' : 'none';
+  if (hasPromptPanel(node) && !suppressNodeChrome) return 'panel';
+  const isMade = node.isEditedAsset || node.videoMode === 'draft-enhance';
+  return isGiven(node) || isMade ? 'connectors' : 'none';
 }
 
 export function useCardChrome(id: string): CardChrome {

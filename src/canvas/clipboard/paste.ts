@@ -1,12 +1,13 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { centreNodesOn, remapPastedNodes } from '../../document/files/pasted-nodes.ts';
-import { placeInRows } from '../../document/places/place-in-rows.ts';
+import { placeAtPoint } from '../../document/places/place-nodes.ts';
+import type { CanvasPoint } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { createNodeForText } from '../../links/index.ts';
 import { showNote, showOutcome } from '../../ui/alerts.tsx';
 import { speak } from '../../ui/spoken-news.tsx';
-import { visibleBox } from '../surface/surface-element.ts';
-import { type Arrangement, addFiles, keepClearOfOthers } from '../uploads/add-media.ts';
+import { addFiles } from '../uploads/add-media.ts';
+import { aroundPoint } from '../uploads/arrangements.ts';
 import { putOnCanvas } from '../view/put-on-canvas.ts';
 import { pastePoint } from './paste-target.ts';
 import { readPasted } from './read-pasted.ts';
@@ -18,8 +19,7 @@ const AT_ONCE = 100;
 export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean> {
   const { openings } = canvas.getState();
   const point = pastePoint();
-  const visible = visibleBox();
-  const arrange: Arrangement = (nodes) => keepClearOfOthers(placeInRows(nodes, point, visible));
+  const arrange = aroundPoint(point);
 
   const pasted = await readPasted(event);
   if (pasted.kind === 'nothing') {
@@ -34,11 +34,15 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
   }
   // Another project may have been opened since the paste.
   if (canvas.getState().openings !== openings) return true;
-  if (pasted.kind === 'nodes') add(centreNodesOn(remapPastedNodes(pasted.nodes), point));
+  if (pasted.kind === 'nodes') add(pasteAt(point, remapPastedNodes(pasted.nodes)));
   else if (pasted.kind === 'text') add(arrange([createNodeForText(pasted.text)]));
   else await showOutcome(addFiles(pasted.files, { arrange, isSelected: true }));
   return true;
 }
+
+/** Several copied nodes keep their places to each other. */
+const pasteAt = (point: CanvasPoint, nodes: readonly WorkflowNode[]) =>
+  placeAtPoint(centreNodesOn(nodes, point), canvas.getState().nodes, point);
 
 function add(nodes: readonly WorkflowNode[]) {
   putOnCanvas({ kind: 'add', nodes });

@@ -1,11 +1,10 @@
 import { clamp } from '../../../shared/clamp.ts';
+import { NAME_HEIGHT } from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, type ScreenPoint } from '../../document/places/points.ts';
 import type { Size } from '../../document/places/viewport.ts';
 
 const GAP = 12;
 const EDGE = 12;
-/** The height of the title above a card, in canvas units. */
-export const NAME_HEIGHT = 28;
 /** The height of the player's controls at the lower edge of a clip, in canvas units. */
 const PLAYER_HEIGHT = 72;
 /** The least width beside a card in which the controls can still be used. */

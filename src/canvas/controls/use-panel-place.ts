@@ -1,12 +1,12 @@
 import { type RefObject, useMemo } from 'react';
 import { isVideoNodeType, type Viewport } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { getNodeBox, getNodeBoxes } from '../../document/places/node-size.ts';
+import { getNodeBox, getNodeBoxes, NAME_HEIGHT } from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, toCanvas, toScreen } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { flightTarget } from '../view/fly-to.ts';
 import { type FloatingControl, useFloatingPlace } from '../view/use-floating-place.ts';
-import { getControlZoomScale, NAME_HEIGHT, placePanel, type Side } from './place-panel.ts';
+import { getControlZoomScale, placePanel, type Side } from './place-panel.ts';
 
 /** Below this zoom, cards are too small to be looked at. */
 const NEIGHBOURS_FROM = 0.3;

@@ -7,8 +7,8 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { uploadMedia } from '../../backend/media.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
-import { moveAllClear, moveToNearestRoom } from '../../document/places/free-place.ts';
 import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
+import { placeNearby } from '../../document/places/place-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
 import {
@@ -18,6 +18,7 @@ import {
   removePendingMedia,
 } from '../activity/pending-media.ts';
 import { keepInSight } from '../view/focus.ts';
+import type { Arrangement } from './arrangements.ts';
 import { measureFile } from './measure-file.ts';
 import { preparePicture } from './prepare-picture.ts';
 
@@ -56,16 +57,6 @@ const fileSource = (file: File, kind: MediaKind): MediaSource => {
     },
   };
 };
-
-/** Places nodes on the canvas, according to their sizes. */
-export type Arrangement = (nodes: readonly WorkflowNode[]) => WorkflowNode[];
-
-/** Moves new nodes together to the nearest place where they cover none that is on the canvas already. */
-export function keepClearOfOthers(added: readonly WorkflowNode[]) {
-  const ids = new Set(added.map(({ id }) => id));
-  const others = canvas.getState().nodes.filter(({ id }) => !ids.has(id));
-  return [...moveToNearestRoom(added, others)];
-}
 
 export interface AddOptions {
   arrange: Arrangement;
@@ -164,7 +155,7 @@ export async function addMedia(
     await changeProjectOfMedium(arrivedIds[0]!, ({ nodes: others }) => {
       const missing = added.filter(({ id }) => others.every((other) => other.id !== id));
       if (missing.length === 0) return [];
-      return add(isExact ? missing : moveAllClear(missing, others), others);
+      return add(isExact ? missing : placeNearby(missing, others), others);
     });
     removePendingMedia(arrivedIds);
     const there = arranged.flatMap(({ id }) => canvas.getNode(id) ?? []);

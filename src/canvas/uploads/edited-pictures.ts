@@ -2,15 +2,15 @@ import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.t
 import { watchAccount } from '../../backend/kept-for-account.ts';
 import { overwritePicture } from '../../document/changes/overwrite-picture.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { moveAllClear } from '../../document/places/free-place.ts';
 import { getNodeBox, getNodeWidth } from '../../document/places/node-size.ts';
+import { placeNearby } from '../../document/places/place-nodes.ts';
 import { findPicture } from '../../document/results/node-media.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { saveImageDataUrlAsNode } from '../../generation/uploaded-nodes.ts';
 import { showNote } from '../../ui/alerts.tsx';
 import type { EditedPicture } from '../../ui/open-view.ts';
-import { revealNodes } from '../view/focus.ts';
+import { putOnCanvas } from '../view/put-on-canvas.ts';
 
 export function pictureToEdit(nodeId: string): EditedPicture | undefined {
   const node = canvas.getNode(nodeId);
@@ -91,9 +91,6 @@ function place(source: WorkflowNode, pictures: readonly SavedNode[]) {
     left += getNodeWidth(node, beside) + SPACE_BETWEEN;
     return node;
   });
-  const placed = moveAllClear(row, nodes);
-  canvas.edit({ kind: 'add', nodes: placed });
-  canvas.select(placed.map(({ id }) => id));
-  revealNodes(placed);
-  return placed[0]?.id;
+  putOnCanvas({ kind: 'add', nodes: placeNearby(row, nodes) });
+  return row[0]?.id;
 }

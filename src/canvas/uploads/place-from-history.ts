@@ -4,16 +4,14 @@ import { nearestAspectLabel, parseAspectRatioLabel } from '../../../shared/model
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { readNodes } from '../../document/files/read-document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
-import { moveClear } from '../../document/places/free-place.ts';
-import { placeInRows } from '../../document/places/place-in-rows.ts';
-import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
+import type { CanvasPoint } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
 import { measureVideo } from '../../generation/video-frames.ts';
 import { continueByKeysAt } from '../focus/card-focus.ts';
-import { surfaceSize, visibleBox } from '../surface/surface-element.ts';
-import { revealNodes } from '../view/focus.ts';
+import { inFreeSight, putOnCanvas } from '../view/put-on-canvas.ts';
+import { aroundPoint } from './arrangements.ts';
 
 /** The data type of an item dragged from the history; the data is its description as JSON. */
 export const HISTORY_TYPE = 'application/x-history-item';
@@ -27,25 +25,21 @@ export const describeHistoryItem = (kind: HistoryKind, item: AssetHistoryItem) =
 const modelOf = ({ model, metadata }: AssetHistoryItem) =>
   textOf(model) || textOf(metadata?.modelId);
 
-/** Adds a picture or a clip from the history, near the middle of the view. */
+/** Adds a picture or a clip from the history in free room that is in sight. */
 export const placeFromHistory = (kind: HistoryKind, item: AssetHistoryItem) =>
-  place(kind, item, (node) => {
-    const { nodes, viewport } = canvas.getState();
-    const { width, height } = surfaceSize();
-    const { x, y } = toCanvas({ x: width / 2, y: height / 2 }, viewport);
-    return moveClear({ ...node, x: x - 170, y: y - 150 }, nodes);
-  });
+  place(kind, item, (node) => inFreeSight([node]));
 
 /** Adds a dropped item from the history at the pointer. */
 export function dropFromHistory(json: string, point: CanvasPoint) {
   const { kind, ...item } = JSON.parse(json);
-  return place(kind, item, (node) => placeInRows([node], point, visibleBox())[0]!);
+  const arrange = aroundPoint(point);
+  return place(kind, item, (node) => arrange([node]));
 }
 
 async function place(
   kind: HistoryKind,
   item: AssetHistoryItem,
-  arrange: (node: WorkflowNode) => WorkflowNode,
+  arrange: (node: WorkflowNode) => readonly WorkflowNode[],
 ) {
   const { openings } = canvas.getState();
   const made = await nodeFor(kind, item);
@@ -53,11 +47,8 @@ async function place(
   const [node] = readNodes([made]);
   // Another project may have been opened since the drop.
   if (!node || canvas.getState().openings !== openings) return;
-  const placed = arrange(node);
-  canvas.edit({ kind: 'add', nodes: [placed] });
-  canvas.select([placed.id]);
-  revealNodes([placed]);
-  continueByKeysAt(placed.id);
+  putOnCanvas({ kind: 'add', nodes: arrange(node) });
+  continueByKeysAt(node.id);
 }
 
 function nodeFor(kind: HistoryKind, item: AssetHistoryItem) {

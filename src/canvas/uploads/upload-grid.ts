@@ -1,28 +1,25 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
-import type { Arrangement } from './add-media.ts';
 
 const CELL = { width: 380, height: 340 };
 /** The space beside a card, and below it, where the next card's title stands. */
 const GAP = { width: 15, height: 50 };
 
 /** Arranges nodes in a square grid from this point on. Wide and tall cards widen their column or row. */
-export const arrangeInGrid =
-  ({ x, y }: CanvasPoint): Arrangement =>
-  (nodes) => {
-    const columns = Math.max(1, Math.ceil(Math.sqrt(nodes.length)));
-    const column = cellFor(
-      nodes.map((node) => getNodeWidth(node)),
-      'width',
-    );
-    let top = y;
-    return nodes.map((node, index) => {
-      const isNewRow = index > 0 && index % columns === 0;
-      if (isNewRow) top += heightOf(nodes.slice(index - columns, index));
-      return { ...node, x: x + (index % columns) * column, y: top };
-    });
-  };
+export const arrangeInGrid = (nodes: readonly WorkflowNode[], { x, y }: CanvasPoint) => {
+  const columns = Math.max(1, Math.ceil(Math.sqrt(nodes.length)));
+  const column = cellFor(
+    nodes.map((node) => getNodeWidth(node)),
+    'width',
+  );
+  let top = y;
+  return nodes.map((node, index) => {
+    const isNewRow = index > 0 && index % columns === 0;
+    if (isNewRow) top += heightOf(nodes.slice(index - columns, index));
+    return { ...node, x: x + (index % columns) * column, y: top };
+  });
+};
 
 const heightOf = (row: readonly WorkflowNode[]) =>
   cellFor(

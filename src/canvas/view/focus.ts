@@ -1,8 +1,9 @@
+import { clamp } from '../../../shared/clamp.ts';
 import type { Viewport, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodesBounds } from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, toCanvas, toScreen } from '../../document/places/points.ts';
-import { fitInView, panViewport } from '../../document/places/viewport.ts';
+import { fitInView, panViewport, zoomViewport } from '../../document/places/viewport.ts';
 import { type Connection, canvas } from '../../document/store.ts';
 import {
   contentBounds,
@@ -11,17 +12,16 @@ import {
   visibleArea,
 } from '../surface/surface-element.ts';
 import { flightTarget, flyTo } from './fly-to.ts';
+import { hasPromptPanel, PANEL_HEIGHT } from './prompt-panel.ts';
 
 const NODE_HIGHLIGHT_MS = 1800;
 const CONNECTION_HIGHLIGHT_MS = 2000;
-/**
- * The margin around revealed nodes, for their connectors and titles. In a small window it is less, or
- * each step by keyboard would shrink the cards.
- */
-const marginIn = ({ left, top, right, bottom }: Box) =>
-  Math.min(96, (right - left) / 6, (bottom - top) / 6);
+/** The margin around revealed nodes, for their connectors and names. Where there is little room, it is less. */
+const MARGIN = { most: 96, least: 16 };
 /** The room that a node's name takes above it, on the screen. */
 const NAME_ROOM = 32;
+/** The view never zooms out further by itself, since cards can't be read then. */
+const LEAST_READABLE_ZOOM = 0.5;
 
 /** Moves and zooms the view so that all nodes are in the visible area. */
 export function fitWorkflow() {
@@ -38,29 +38,24 @@ export function selectAndShowNodes(ids: readonly string[]) {
 }
 
 /**
- * Moves the view so that all of the nodes are visible. It never zooms in, and does nothing if they are
- * visible already.
+ * Moves the view as little as needed to show all of the nodes, or else their beginning. Nodes that belong to them
+ * are shown as well if that is possible without zooming out.
  */
-export function revealNodes(nodes: readonly WorkflowNode[]) {
+export function revealNodes(
+  nodes: readonly WorkflowNode[],
+  neighbours: readonly WorkflowNode[] = [],
+) {
   const viewport = flightTarget();
   const target = viewThatShows(nodes, viewport);
-  if (target !== viewport) flyTo(target);
+  if (target === viewport) return;
+  const all = [...nodes, ...neighbours];
+  const fits = neighbours.length > 0 && fitsInto(boxOnScreen(all, viewport), visibleArea());
+  flyTo(fits ? viewThatShows(all, viewport) : target);
 }
 
-/**
- * Changes the canvas so that these nodes are laid out anew. Where there was no room for them, or they gather
- * out of sight, the view follows.
- */
-export function layOutInSight(ids: readonly string[], change: () => void) {
-  const nodesNow = () => ids.flatMap((id) => canvas.getNode(id) ?? []);
-  const cornerOf = (nodes: readonly WorkflowNode[]) =>
-    `${Math.min(...nodes.map(({ x }) => x))} ${Math.min(...nodes.map(({ y }) => y))}`;
-  const before = nodesNow();
-  change();
-  const after = nodesNow();
-  const isInSight = boxesMeet(boxOnScreen(after, flightTarget()), visibleArea());
-  if (before.length === 0 || !isInSight || cornerOf(before) !== cornerOf(after)) revealNodes(after);
-}
+/** Whether any part of the nodes is in the visible area. */
+export const isInSight = (nodes: readonly WorkflowNode[]) =>
+  boxesMeet(boxOnScreen(nodes, flightTarget()), visibleArea());
 
 /**
  * Brings the selected nodes back into view after a panel has opened over them. Where the panel leaves
@@ -81,13 +76,6 @@ export function uncoverSelection() {
   };
 }
 
-/** Moves the view down if the node's name is outside the window or behind the bar at its top. */
-export function revealName(node: WorkflowNode) {
-  const viewport = flightTarget();
-  const hidden = visibleArea().top + NAME_ROOM - toScreen(node, viewport).y;
-  if (hidden > 0) flyTo(panViewport(viewport, 0, hidden));
-}
-
 /** Moves the view to a control on the canvas whose middle is outside the window or behind a bar. */
 export function revealControl(control: Element) {
   const target = flightTarget();
@@ -97,9 +85,8 @@ export function revealControl(control: Element) {
   const isIn = (box: Box) => x > box.left && x < box.right && y > box.top && y < box.bottom;
   const { surface, overlays, visible } = measureRoom();
   if (isIn(surface) && !overlays.some(isIn)) return;
-  const inner = withoutMargin(visible);
-  const dx = wayInside(x, x, inner.left, inner.right);
-  flyTo(panViewport(target, dx, wayInside(y, y, inner.top, inner.bottom)));
+  const dx = wayInside(x, x, visible.left, visible.right);
+  flyTo(panViewport(target, dx, wayInside(y, y, visible.top, visible.bottom)));
 }
 
 /**
@@ -131,16 +118,29 @@ export function followNodes(nodes: readonly WorkflowNode[]) {
 }
 
 function viewThatShows(nodes: readonly WorkflowNode[], viewport: Viewport) {
-  const box = boxOnScreen(nodes, viewport);
   const visible = visibleArea();
-  if (isWithin({ ...box, top: box.top - NAME_ROOM }, visible)) return viewport;
-  if (!fitsInto(box, withoutMargin(visible))) {
-    const bounds = getNodesBounds(nodes, indexNodes(canvas.getState().nodes));
-    return fitInView(bounds, visible, viewport.zoom, Math.min(80, marginIn(visible)));
-  }
-  const inner = withoutMargin(visible);
-  const dx = wayInside(box.left, box.right, inner.left, inner.right);
-  return panViewport(viewport, dx, wayInside(box.top, box.bottom, inner.top, inner.bottom));
+  const named = (box: Box) => ({ ...box, top: box.top - NAME_ROOM });
+  const shown = named(boxOnScreen(nodes, viewport));
+  if (isWithin(shown, visible)) return viewport;
+  const [width, height] = [visible.right - visible.left, visible.bottom - visible.top];
+  const room = { width: width - 2 * MARGIN.least, height: height - 2 * MARGIN.least };
+  const fitting = Math.min(
+    room.width / (shown.right - shown.left),
+    room.height / (shown.bottom - shown.top),
+  );
+  const least = Math.min(LEAST_READABLE_ZOOM, viewport.zoom);
+  const zoom = clamp(viewport.zoom * fitting, least, viewport.zoom);
+  const middle = { x: visible.left + width / 2, y: visible.top + height / 2 };
+  const zoomed = zoom < viewport.zoom ? zoomViewport(viewport, zoom, middle) : viewport;
+  const box = named(boxOnScreen(nodes, zoomed));
+  const hasPanel = nodes.length === 1 && nodes.every(hasPromptPanel);
+  const withPanel = box.bottom + (hasPanel ? PANEL_HEIGHT : 0);
+  const bottom = withPanel - box.top <= room.height ? withPanel : box.bottom;
+  return panViewport(
+    zoomed,
+    wayInside(box.left, box.right, visible.left, visible.right),
+    wayInside(box.top, bottom, visible.top, visible.bottom),
+  );
 }
 
 function boxOnScreen(nodes: readonly WorkflowNode[], viewport: Viewport): Box {
@@ -156,22 +156,15 @@ const isWithin = (box: Box, area: Box) =>
   box.right <= area.right &&
   box.bottom <= area.bottom;
 
-const withoutMargin = (area: Box): Box => {
-  const margin = marginIn(area);
-  return {
-    left: area.left + margin,
-    top: area.top + margin,
-    right: area.right - margin,
-    bottom: area.bottom - margin,
-  };
-};
-
 const fitsInto = (box: Box, { left, top, right, bottom }: Box) =>
   box.right - box.left <= right - left && box.bottom - box.top <= bottom - top;
 
-/** The shortest move that brings this stretch between the limits. */
-const wayInside = (start: number, end: number, from: number, to: number) =>
-  Math.max(from - start, 0) + Math.min(to - end, 0);
+/** The shortest move that brings this stretch between the limits, or else its beginning. */
+function wayInside(start: number, end: number, from: number, to: number) {
+  if (start >= from && end <= to) return 0;
+  const margin = clamp((to - from - (end - start)) / 2, MARGIN.least, MARGIN.most);
+  return Math.max(from + margin - start, Math.min(to - margin - end, 0));
+}
 
 let highlight: ReturnType<typeof setTimeout> | undefined;
 

@@ -1,18 +1,50 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { CanvasChange } from '../../document/document.ts';
-import { moveToNearestRoom } from '../../document/places/free-place.ts';
+import { centreNodesOn } from '../../document/files/pasted-nodes.ts';
+import { placeInSight } from '../../document/places/place-nodes.ts';
+import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
+import { middleOfView, visibleArea } from '../surface/surface-element.ts';
+import { flightTarget } from './fly-to.ts';
 import { revealNodes } from './focus.ts';
+import { hasPromptPanel, PANEL_HEIGHT } from './prompt-panel.ts';
 
-/**
- * Adds nodes as near to their places as they can be without covering others, selects them, and brings them
- * into view.
- */
-export function putOnCanvas({
-  nodes,
-  ...change
-}: Extract<CanvasChange, { kind: 'add' | 'add-copies' }>) {
-  const placed = moveToNearestRoom(nodes, canvas.getState().nodes);
-  canvas.edit({ ...change, nodes: placed });
-  canvas.select(placed.map(({ id }) => id));
-  revealNodes(placed);
+/** Adds nodes where they are, selects them, and brings them into view. */
+export function putOnCanvas(change: Extract<CanvasChange, { kind: 'add' | 'add-copies' }>) {
+  canvas.edit(change);
+  canvas.select(change.nodes.map(({ id }) => id));
+  revealNodes(change.nodes);
+}
+
+/** The distance to the edges of the visible area. Above a card, its name needs more. */
+const EDGE = 12;
+const NAME_EDGE = 36;
+
+/** The part of the canvas that a person sees. */
+export function whatIsSeen() {
+  const viewport = flightTarget();
+  const { left, top, right, bottom } = visibleArea();
+  const start = toCanvas({ x: left + EDGE, y: top + NAME_EDGE }, viewport);
+  const end = toCanvas({ x: right - EDGE, y: bottom - EDGE }, viewport);
+  return {
+    visible: { left: start.x, top: start.y, right: end.x, bottom: end.y },
+    middle: toCanvas(middleOfView(), viewport),
+    zoom: viewport.zoom,
+  };
+}
+
+/** The nodes in free room near the middle of the view, where nobody has chosen a place for them. */
+export function inFreeSight(
+  nodes: readonly WorkflowNode[],
+  { visible, middle, zoom } = whatIsSeen(),
+) {
+  const hasPanel = nodes.length === 1 && nodes.every(hasPromptPanel);
+  const panelHeight = hasPanel ? PANEL_HEIGHT / zoom : 0;
+  return placeInSight(centreNodesOn(nodes, middle), othersThan(nodes), { visible, panelHeight });
+}
+
+/** The nodes on the canvas, without those that are being placed. */
+export function othersThan(placed: readonly WorkflowNode[]) {
+  const ids = new Set(placed.map(({ id }) => id));
+  return canvas.getState().nodes.filter(({ id }) => !ids.has(id));
 }

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect } from 'react';
 import { type Box, type ScreenPoint, toScreen } from '../../document/places/points.ts';
-import type { Size } from '../../document/places/viewport.ts';
+import { onWholePixels, type Size } from '../../document/places/viewport.ts';
 import { canvas } from '../../document/store.ts';
 import { measureRoom, type Room, watchVisibleArea } from '../surface/surface-element.ts';
 import { flightTarget } from './fly-to.ts';
@@ -56,7 +56,7 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
   function settle({ isSteady = false, glides = false } = {}) {
     clearTimeout(next);
     // During a flight the control lies where it will be seen at its end, and flies along.
-    const viewport = flightTarget();
+    const viewport = onWholePixels(flightTarget());
     const box = owner();
     settledAt = box;
     if (!box) return;

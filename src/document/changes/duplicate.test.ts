@@ -19,8 +19,8 @@ test('a fresh copy keeps what was asked for and none of what came of it', () => 
   expect(id).not.toBe('a');
   expect(copy).toEqual({
     type: 'Image',
-    x: 5,
-    y: 0,
+    x: 25,
+    y: 20,
     prompt: 'A fox',
     model: '',
     parentIds: ['t'],

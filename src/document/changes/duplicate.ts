@@ -28,6 +28,7 @@ const RESULTS: readonly (keyof NodePatch)[] = [
   'selectedVideoFrameSourceNodeId',
   'generationInputs',
   'generationTextCount',
+  'fittedWidth',
 ];
 const PROGRESS: readonly (keyof NodePatch)[] = [
   'errorMessage',
@@ -59,7 +60,10 @@ export function resetGenerationState(node: WorkflowNode): WorkflowNode {
 /** A copy of the node with its results. A running generation belongs to the original and is left out. */
 export function copyWithResults(node: WorkflowNode): WorkflowNode {
   // With the connections of a stack, splitting the copy would affect the original's pictures.
-  const kept = without(node, ['generationJobId', 'generationStartTime', 'imageArrayConnections']);
+  const kept = without(node, [
+    ...(['generationJobId', 'generationStartTime', 'imageArrayConnections'] as const),
+    'fittedWidth',
+  ]);
   if (!isNodeAtWork(node)) return kept;
   return {
     ...without({ ...kept, ...withoutVariations(node) }, ['imageVariations', ...PROGRESS]),
@@ -94,7 +98,7 @@ const askAgain = (node: WorkflowNode): WorkflowNode => ({
 });
 
 /**
- * A copy at the place of its original. It still has the original's callout code, from which the document
+ * A copy a little further than its original. It still has the original's callout code, from which the document
  * derives a new one.
  */
 export function duplicateNode(node: WorkflowNode, { withResults }: { withResults: boolean }) {
@@ -104,6 +108,8 @@ export function duplicateNode(node: WorkflowNode, { withResults }: { withResults
   return {
     ...without(copy, ['groupId']),
     id: createNodeId(),
+    x: node.x + COPY_OFFSET,
+    y: node.y + COPY_OFFSET,
     ...(node.type === 'Text' && { textMode: 'editing' }),
   };
 }

@@ -162,6 +162,7 @@ const fields = {
   calloutCode: optional(z.string().check(z.regex(/^[1-9]\d{0,8}[A-Z]{0,6}$/))),
   groupId: label,
   customWidth: optional(z.number().check(z.gte(100), z.lte(5000))),
+  fittedWidth: optional(z.number().check(z.gte(100), z.lte(5000))),
   promptChips: optional(listOf(z.looseObject({ prompt: z.string() }))),
   textMode: label,
   isPromptExpanded: flag,

@@ -1,10 +1,21 @@
 import type { GroupAlignment, WorkflowGroup, WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../node-index.ts';
+import { CARD_GAP } from './find-room.ts';
 import { getNodeBox, getRoomBelow } from './node-size.ts';
+import type { Box } from './points.ts';
 import { inReadingOrder } from './reading-order.ts';
 
 export const NEW_GROUP_LABEL = 'New Group';
-const GAP = 48;
+const PADDING = 25;
+const PADDING_BELOW = 28.125;
+
+/** The frame that is drawn around several cards. */
+export const frameAround = ({ left, top, right, bottom }: Box): Box => ({
+  left: left - PADDING,
+  top: top - PADDING,
+  right: right + PADDING,
+  bottom: bottom + PADDING_BELOW,
+});
 
 export function columnsFor(alignment: GroupAlignment, count: number) {
   if (alignment === 'row') return count;
@@ -38,9 +49,9 @@ export function arrangeNodes(
     let x = left;
     for (const [column, item] of row.entries()) {
       places.set(item.id, { x, y });
-      x += (widths[column] ?? 0) + GAP;
+      x += (widths[column] ?? 0) + CARD_GAP;
     }
-    y += Math.max(...row.map(({ height }) => height)) + GAP;
+    y += Math.max(...row.map(({ height }) => height)) + CARD_GAP;
   }
   return places;
 }

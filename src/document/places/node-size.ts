@@ -1,4 +1,8 @@
-import { getRequestedAspectRatio } from '../../../shared/models/aspect-ratio.ts';
+import {
+  getRequestedAspectRatio,
+  parseAspectRatioLabel,
+} from '../../../shared/models/aspect-ratio.ts';
+import { MANAGED_EDIT_SIZES } from '../../../shared/morlavex-managed-models.ts';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { getResultAspectRatio } from '../results/shown-picture.ts';
@@ -6,10 +10,15 @@ import type { Box } from './points.ts';
 
 /** The horizontal distance between a node and one that is created beside it. */
 export const NODE_GAP = 100;
+/** The height of the name above a card. */
+export const NAME_HEIGHT = 28;
 
 const WIDE = 16 / 9;
 
-export function getNodeWidth(node: WorkflowNode, parent?: WorkflowNode) {
+export const getNodeWidth = (node: WorkflowNode, parent?: WorkflowNode) =>
+  Math.min(getWholeWidth(node, parent), node.fittedWidth ?? Number.POSITIVE_INFINITY);
+
+function getWholeWidth(node: WorkflowNode, parent?: WorkflowNode) {
   if (Number.isFinite(node.customWidth)) return node.customWidth as number;
   switch (node.type) {
     case 'Video Trim': {
@@ -34,16 +43,20 @@ export function getNodeHeight(node: WorkflowNode, parent?: WorkflowNode) {
     return hasClip(node, parent) ? width / trimAspectRatio(node, parent) : 380;
   }
   if (node.type === 'Audio Trim' || node.type === 'Audio') return width / WIDE;
-  if (isReferenceNodeType(node.type)) return 215;
+  if (isReferenceNodeType(node.type)) return (width * 215) / 180;
   const height = width / cardAspectRatio(node);
   return isWritingAtLength(node) ? Math.max(height, LONG_TEXT_HEIGHT) : height;
 }
 
 /** How much taller an empty card gets once it has a result. */
-export const getRoomBelow = (node: WorkflowNode) =>
-  node.resultUrl
-    ? 0
-    : Math.max(0, getNodeHeight({ ...node, status: 'loading' }) - getNodeHeight(node));
+export function getRoomBelow(node: WorkflowNode) {
+  if (node.resultUrl) return 0;
+  const asked = getNodeHeight({ ...node, status: 'loading' });
+  // Some models make a picture that is taller than the shape that was asked for.
+  const made = parseAspectRatioLabel(MANAGED_EDIT_SIZES[node.aspectRatio ?? '']?.replace('x', ':'));
+  const height = made ? Math.max(asked, getNodeWidth(node) / made) : asked;
+  return Math.max(0, height - getNodeHeight(node));
+}
 
 /** The height of a text card whose field was expanded. */
 const LONG_TEXT_HEIGHT = 376;

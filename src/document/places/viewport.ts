@@ -19,6 +19,13 @@ export const panViewport = (viewport: Viewport, dx: number, dy: number): Viewpor
   y: viewport.y + dy,
 });
 
+/** The view moved to the nearest whole pixel: between two, everything would be drawn blurred. */
+export const onWholePixels = ({ x, y, zoom }: Viewport): Viewport => ({
+  x: Math.round(x),
+  y: Math.round(y),
+  zoom,
+});
+
 /** Zooms around a point of the screen, which stays in place. */
 export function zoomViewport(viewport: Viewport, zoom: number, anchor: ScreenPoint): Viewport {
   const factor = zoom / viewport.zoom;

@@ -54,10 +54,10 @@ test('new nodes stand in a column: where asked on an empty canvas, else beside t
   expect(place(others, [create('A')], { anchorNodeId: 'a' })).toMatchObject({ A: [NEXT, 0] });
 });
 
-test('a column moves down as a whole until it covers nothing', () => {
+test('a column moves as a whole to the nearest room', () => {
   const others = [picture('a', 0, 0), picture('low', NEXT, 400), picture('b', -1000, 0)];
   const placed = place(others, [create('A', 'B')], { anchorNodeId: 'a' });
-  expect(placed).toMatchObject({ A: [NEXT, 400 + BELOW], B: [NEXT, 400 + 2 * BELOW] });
+  expect(placed).toMatchObject({ A: [NEXT, -243], B: [NEXT, 79] });
 });
 
 test('what is connected stands beside its source, or before its target', () => {

@@ -1,8 +1,9 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { applyChanges } from '../document.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
-import { moveAllClear, moveClear, STACK_GAP } from '../places/free-place.ts';
+import { CARD_GAP } from '../places/find-room.ts';
 import { getNodeBox, getNodeWidth, getRoomBelow, NODE_GAP } from '../places/node-size.ts';
+import { placeNearby } from '../places/place-nodes.ts';
 import type { CanvasPoint } from '../places/points.ts';
 import { applyCanvasTransaction } from './apply-transaction.ts';
 import type { TransactionInput } from './transaction-draft.ts';
@@ -81,10 +82,10 @@ export function stackNodesAvoidingOverlaps(
   let top = y;
   const column = nodes.map((node) => {
     const placed = { ...node, x, y: top };
-    top = getNodeBox(placed, index).bottom + getRoomBelow(placed) + STACK_GAP;
+    top = getNodeBox(placed, index).bottom + getRoomBelow(placed) + CARD_GAP;
     return placed;
   });
-  return moveAllClear(column, others);
+  return placeNearby(column, others);
 }
 
 interface ConnectedEnds {
@@ -158,11 +159,11 @@ function closeGaps(
     for (const { row, head } of column!.toSorted((a, b) => a.head.y - b.head.y)) {
       const way = Math.max(head.y - top, 0);
       for (const node of row) lifted.set(node.id, { ...node, y: node.y - way });
-      top = Math.max(...row.map(bottomOf)) - way + STACK_GAP;
+      top = Math.max(...row.map(bottomOf)) - way + CARD_GAP;
     }
   }
   const others = nodes.filter(({ id }) => !lifted.has(id));
-  const isFree = [...lifted.values()].every((node) => moveClear(node, others) === node);
+  const isFree = [...lifted.values()].every((node) => placeNearby([node], others)[0] === node);
   return isFree ? nodes.map((node) => lifted.get(node.id) ?? node) : nodes;
 }
 

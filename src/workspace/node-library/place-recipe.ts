@@ -3,33 +3,24 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { report } from '../../analytics/report.ts';
 import { findMotionControlModel } from '../../canvas/actions/motion-control.ts';
 import { requestPromptFocus } from '../../canvas/focus/prompt-cursor.ts';
-import { surfaceSize } from '../../canvas/surface/surface-element.ts';
-import { revealNodes } from '../../canvas/view/focus.ts';
+import { inFreeSight, putOnCanvas } from '../../canvas/view/put-on-canvas.ts';
 import { withRepairedSettings } from '../../document/changes/find-repair.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { moveAllClear } from '../../document/places/free-place.ts';
-import { toCanvas } from '../../document/places/points.ts';
-import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { forgetUsualModel } from '../../models/start-model.ts';
 import type { NodeLibraryEntry } from './entries.ts';
 import { instantiateNodeLibraryRecipe } from './recipe-nodes.ts';
 
-/** Adds the recipe's nodes in the middle of the view and selects them. */
+/** Adds the recipe's nodes in free room that is in sight, and selects them. */
 export function placeRecipe(entry: NodeLibraryEntry) {
-  const { width, height } = surfaceSize();
-  const { nodes: others, viewport } = canvas.getState();
-  const centre = toCanvas({ x: width / 2, y: height / 2 }, viewport);
-  const recipe = instantiateNodeLibraryRecipe(entry, centre).map(withUsableModel);
+  const recipe = instantiateNodeLibraryRecipe(entry, { x: 0, y: 0 }).map(withUsableModel);
   const index = indexNodes(recipe);
   const active = getActiveModelIds();
   // The usual model may not take what the recipe connects.
   const ready = recipe.map((node) => forgetUsualModel(withRepairedSettings(node, index, active)));
-  const nodes = moveAllClear(ready, others);
-  canvas.edit({ kind: 'add', nodes });
-  canvas.select(nodes.map(({ id }) => id));
+  const nodes = inFreeSight(ready);
+  putOnCanvas({ kind: 'add', nodes });
   if (nodes[0] && nodes.length === 1) requestPromptFocus(nodes[0].id);
-  revealNodes(nodes);
   for (const { type } of nodes) {
     report((analytics) => analytics.trackNodeCreated({ node_type: type }, { surface: 'desktop' }));
   }

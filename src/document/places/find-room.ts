@@ -1,0 +1,78 @@
+import { clamp } from '../../../shared/clamp.ts';
+import { NAME_HEIGHT } from './node-size.ts';
+import type { Box } from './points.ts';
+
+/** The space that is left around cards. The name of the lower one stands there, too. */
+export const CARD_GAP = 48;
+
+export interface Way {
+  dx: number;
+  dy: number;
+}
+
+const STAY: Way = { dx: 0, dy: 0 };
+const EVERYWHERE: Box = {
+  left: Number.NEGATIVE_INFINITY,
+  top: Number.NEGATIVE_INFINITY,
+  right: Number.POSITIVE_INFINITY,
+  bottom: Number.POSITIVE_INFINITY,
+};
+
+/** People look for what is new to the right and below, so a place above or on the left has to be nearer. */
+const BACKWARDS = 1.2;
+const lengthOf = ({ dx, dy }: Way) =>
+  Math.hypot(dx < 0 ? dx * BACKWARDS : dx, dy < 0 ? dy * BACKWARDS : dy);
+
+/**
+ * The shortest way that brings a box to a place in this area where it covers none of the others. Undefined if
+ * there is none.
+ */
+export function findRoom(box: Box, taken: readonly Box[], area = EVERYWHERE): Way | undefined {
+  const limits = {
+    left: area.left - box.left,
+    top: area.top - box.top,
+    right: area.right - box.right,
+    bottom: area.bottom - box.bottom,
+  };
+  if (limits.left > limits.right || limits.top > limits.bottom) return undefined;
+  const isInside = limits.left <= 0 && limits.right >= 0 && limits.top <= 0 && limits.bottom >= 0;
+  if (isInside && !waysOnto(taken, box, 0, NAME_HEIGHT).some((ways) => holds(ways, STAY)))
+    return STAY;
+
+  const blocked = waysOnto(taken, box, CARD_GAP, CARD_GAP);
+  const fromAbove = blocked.toSorted((a, b) => a.top - b.top);
+  const fromBelow = blocked.toSorted((a, b) => b.bottom - a.bottom);
+  const straight = clamp(0, limits.left, limits.right);
+  // The nearest place is above or below, or right beside one of the others.
+  const columns = [straight, ...blocked.flatMap(({ left, right }) => [right, left])]
+    .filter((dx) => dx >= limits.left && dx <= limits.right)
+    .sort((a, b) => lengthOf({ dx: a, dy: 0 }) - lengthOf({ dx: b, dy: 0 }));
+  const start = clamp(0, limits.top, limits.bottom);
+  let nearest: Way | undefined;
+  let least = Number.POSITIVE_INFINITY;
+  for (const dx of columns) {
+    if (lengthOf({ dx, dy: 0 }) >= least) break;
+    let [down, up] = [start, start];
+    for (const ways of fromAbove) if (holds(ways, { dx, dy: down })) down = ways.bottom;
+    for (const ways of fromBelow) if (holds(ways, { dx, dy: up })) up = ways.top;
+    for (const dy of [down, up]) {
+      const length = lengthOf({ dx, dy });
+      if (dy < limits.top || dy > limits.bottom || length >= least) continue;
+      least = length;
+      nearest = { dx, dy };
+    }
+  }
+  return nearest;
+}
+
+/** For each of the others, the ways on which the box would come upon it, or nearer than these distances. */
+const waysOnto = (others: readonly Box[], box: Box, beside: number, above: number): Box[] =>
+  others.map(({ left, top, right, bottom }) => ({
+    left: left - box.right - beside,
+    top: top - box.bottom - above,
+    right: right - box.left + beside,
+    bottom: bottom - box.top + above,
+  }));
+
+const holds = ({ left, top, right, bottom }: Box, { dx, dy }: Way) =>
+  dx > left && dx < right && dy > top && dy < bottom;

@@ -1,0 +1,41 @@
+import { expect, test } from 'vitest';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
+import { fitCards } from './fit-cards.ts';
+
+const at = (x: number, y: number) => makeNode(`${x} ${y}`, 'Image', { x, y, customWidth: 400 });
+const UPRIGHT = { resultUrl: '/a', resultAspectRatio: '1/2' };
+const card = at(0, 0);
+const below = at(300, 348);
+
+/** The card after a change, and the widths that it had in between. */
+function follow(...states: (readonly WorkflowNode[])[]) {
+  let before = [card, below] as readonly WorkflowNode[];
+  return states.map((state) => {
+    const width = before[0]?.fittedWidth;
+    before = fitCards([{ ...state[0]!, fittedWidth: width }, ...state.slice(1)], before);
+    return before[0]?.fittedWidth;
+  });
+}
+
+test.each([
+  ['over a card below', [below], 160],
+  ['over one that will be loaded', [at(0, 800 + 28)], undefined],
+  ['beside others', [at(500, 348)], undefined],
+  ['on what it covers already', [at(0, 200)], undefined],
+])('a card that becomes upright %s', (_, others, width) => {
+  const before = [card, ...others];
+  const [fitted] = fitCards([{ ...card, ...UPRIGHT }, ...others], before);
+  expect(fitted).toMatchObject({ customWidth: 400 });
+  expect(fitted?.fittedWidth).toBe(width);
+});
+
+test('it is as wide as before once its reason has gone', () => {
+  const tall = { ...card, ...UPRIGHT };
+  const lower = { ...below, y: 628 };
+  expect(follow([tall, below], [tall, lower], [tall])).toEqual([160, 300, undefined]);
+  expect(follow([tall, below], [{ ...tall, x: -400 }, below])).toEqual([160, undefined]);
+  expect(follow([tall, below], [card, below])).toEqual([160, undefined]);
+  expect(follow([tall, below], [{ ...tall, customWidth: 300 }, below])).toEqual([160, undefined]);
+  expect(follow([tall, below], [tall, { ...below, y: 200 }])).toEqual([160, 160]);
+});

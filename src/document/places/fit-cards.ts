@@ -1,0 +1,54 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { indexNodes, type NodeIndex } from '../node-index.ts';
+import { getNodeBox, NAME_HEIGHT } from './node-size.ts';
+import type { Box } from './points.ts';
+
+/** No card becomes narrower than this by itself, so that its picture can still be seen. */
+const LEAST_FITTED_WIDTH = 120;
+
+/**
+ * A result may be taller than its card was. Where it would cover a card below, it is shown smaller, but only as
+ * long as that card is there. A width that somebody has chosen, or a place, always holds.
+ */
+export function fitCards(
+  nodes: readonly WorkflowNode[],
+  before: readonly WorkflowNode[],
+): readonly WorkflowNode[] {
+  const [index, known] = [indexNodes(nodes), indexNodes(before)];
+  const fitted = new Map<string, WorkflowNode>();
+  for (const node of nodes) {
+    const last = known.get(node.id);
+    if (node.fittedWidth === undefined && (node === last || !last)) continue;
+    const fittedWidth = fitCard(node, last, index);
+    if (fittedWidth !== node.fittedWidth) fitted.set(node.id, { ...node, fittedWidth });
+  }
+  return fitted.size > 0 ? nodes.map((node) => fitted.get(node.id) ?? node) : nodes;
+}
+
+function fitCard(node: WorkflowNode, last: WorkflowNode | undefined, index: NodeIndex) {
+  if (node.type === 'Text' || (last && node.customWidth !== last.customWidth)) return undefined;
+  const whole = getWholeBox(node, index);
+  const wholeBefore = last && getWholeBox(last, index);
+  const isTaller =
+    wholeBefore?.left === whole.left &&
+    wholeBefore.top === whole.top &&
+    wholeBefore.bottom < whole.bottom;
+  if (!isTaller && node.fittedWidth === undefined) return undefined;
+  // What the card has covered before was laid there by somebody.
+  const start = isTaller && last ? getNodeBox(last, index).bottom : whole.top + 1;
+  const tops = [...index.values()]
+    .filter(({ y }) => y >= start && y - NAME_HEIGHT < whole.bottom)
+    .filter((other) => other.id !== node.id && isInColumn(getNodeBox(other, index), whole))
+    .map(({ y }) => y);
+  if (tops.length === 0) return undefined;
+  const share = (Math.min(...tops) - NAME_HEIGHT - whole.top) / (whole.bottom - whole.top);
+  const fitting = Math.floor((whole.right - whole.left) * share);
+  const least = isTaller ? LEAST_FITTED_WIDTH : (node.fittedWidth ?? LEAST_FITTED_WIDTH);
+  return Math.max(least, fitting);
+}
+
+/** The box of the card when nothing is in its way. */
+const getWholeBox = (node: WorkflowNode, index: NodeIndex) =>
+  getNodeBox(node.fittedWidth === undefined ? node : { ...node, fittedWidth: undefined }, index);
+
+const isInColumn = (box: Box, { left, right }: Box) => box.left < right && box.right > left;

@@ -1,0 +1,65 @@
+import { expect, test } from 'vitest';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
+import { getNodeHeight } from './node-size.ts';
+import { placeAtPoint, placeInSight, placeNearby } from './place-nodes.ts';
+
+/** A card 400 wide and 300 high. The gap around cards is 48. */
+const at = (x: number, y: number, fields: Partial<WorkflowNode> = {}) =>
+  makeNode(`${x} ${y}`, 'Image', { x, y, customWidth: 400, ...fields });
+const placesOf = (nodes: readonly WorkflowNode[]) => nodes.map(({ x, y }) => [x, y]);
+
+test.each([
+  ['free', [at(-500, 0), at(0, 400)], [0, 0]],
+  ['taken', [at(0, 0)], [0, 348]],
+  ['beside a long column', [at(-300, -300), at(-300, 0), at(-300, 300)], [148, 0]],
+  ['on a row', [at(-400, -250), at(50, -250)], [0, 98]],
+  ['within reach only on a slant', [at(-300, -350), at(-300, -20), at(140, 250)], [148, -98]],
+  [
+    'in a group, though between its cards',
+    [at(-600, 0, { groupId: 'g' }), at(600, 0, { groupId: 'g' })],
+    [0, 376],
+  ],
+])('where the application chooses, a place that is %s', (_what, others, place) => {
+  expect(placesOf(placeNearby([at(0, 0)], others))).toEqual([place]);
+});
+
+test('several move together, and keep off also with what lies between them', () => {
+  const moved = placeNearby([at(0, 0), at(1000, 0)], [at(500, 0)]);
+  expect(placesOf(moved)).toEqual([
+    [0, 348],
+    [1000, 348],
+  ]);
+});
+
+test('pictures that will be taller than their empty cards leave each other room', () => {
+  const empty = (id: string) => makeNode(id, 'Image', { customWidth: 300, aspectRatio: '9:16' });
+  const first = empty('first');
+  const grown = getNodeHeight({ ...first, status: 'loading' });
+  expect(placeNearby([empty('second')], [first])[0]?.x).toBe(348);
+  expect(placeNearby([{ ...empty('second'), y: 400 }], [first])[0]?.y).toBeGreaterThan(grown);
+});
+
+test.each([
+  ['free', [at(500, 0)], [0, 0]],
+  ['a little too near to a neighbour', [at(350, 0)], [-98, 0]],
+  ['taken', [at(100, 20)], [0, 0]],
+  ['that of another card', [at(0, 0), at(20, 20)], [40, 40]],
+])(
+  'where somebody points, a card stays under the pointer: a place that is %s',
+  (_, others, place) => {
+    expect(placesOf(placeAtPoint([at(0, 0)], others, { x: 200, y: 150 }))).toEqual([place]);
+  },
+);
+
+const visible = { left: -600, top: -500, right: 1000, bottom: 800 };
+const filled = (y: number, height: number) =>
+  at(-600, y, { customWidth: 1600, resultUrl: '/a', resultAspectRatio: `1600/${height}` });
+test.each([
+  ['with its panel', [at(0, 348)], [0, -200]],
+  ['if need be without its panel', [filled(-500, 452), filled(348, 452)], [0, 0]],
+  ['or else out of sight', [filled(-500, 1300)], [0, 848]],
+])('what nobody has chosen a place for goes where it is seen, %s', (_, others, place) => {
+  const placed = placeInSight([at(0, 0)], others, { visible, panelHeight: 200 });
+  expect(placesOf(placed)).toEqual([place]);
+});

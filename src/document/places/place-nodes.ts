@@ -1,0 +1,78 @@
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { indexNodes, type NodeIndex } from '../node-index.ts';
+import { findRoom } from './find-room.ts';
+import { frameAround } from './groups.ts';
+import { getNodeBox, getNodesBounds, getRoomBelow } from './node-size.ts';
+import type { Box, CanvasPoint } from './points.ts';
+
+type Nodes = readonly WorkflowNode[];
+
+// What somebody puts down stays there: `placeAtPoint`. Only where the application itself chooses the place, it
+// looks for room: `placeNearby` and `placeInSight`.
+
+/**
+ * The nodes where somebody points. They make way for other cards only as long as they still lie under the
+ * pointer.
+ */
+export function placeAtPoint(nodes: Nodes, others: Nodes, { x, y }: CanvasPoint): Nodes {
+  const { left, top, right, bottom } = getTakenBox(nodes, indexNodes(others));
+  const [width, height] = [right - left, bottom - top];
+  const reach = { left: x - width, top: y - height, right: x + width, bottom: y + height };
+  return moveToRoom(nodes, others, reach) ?? moveOffSamePlace(nodes, others);
+}
+
+/** The nodes in the nearest room to where they would stand best. */
+export const placeNearby = (nodes: Nodes, others: Nodes): Nodes =>
+  moveToRoom(nodes, others) ?? nodes;
+
+/**
+ * The nodes in the nearest room that is in sight, if possible with that for the panel below them. If there is
+ * none, they go to the nearest one out of sight.
+ */
+export const placeInSight = (
+  nodes: Nodes,
+  others: Nodes,
+  { visible, panelHeight }: { visible: Box; panelHeight: number },
+): Nodes =>
+  moveToRoom(nodes, others, visible, panelHeight) ??
+  moveToRoom(nodes, others, visible) ??
+  moveToRoom(nodes, others, undefined, panelHeight) ??
+  nodes;
+
+/** Moves the nodes together to the nearest place in this area where they cover no others. */
+function moveToRoom(nodes: Nodes, others: Nodes, area?: Box, panelHeight = 0): Nodes | undefined {
+  const index = indexNodes([...others, ...nodes]);
+  const { bottom, ...box } = getTakenBox(nodes, index);
+  const ownGroups = new Set(nodes.map(({ groupId }) => groupId));
+  const units = Map.groupBy(others, ({ id, groupId }) =>
+    groupId && !ownGroups.has(groupId) ? groupId : id,
+  );
+  const taken = [...units.values()].map((unit) => getTakenBox(unit, index));
+  const way = findRoom({ ...box, bottom: bottom + panelHeight }, taken, area);
+  return way && moveBy(nodes, Math.round(way.dx), Math.round(way.dy));
+}
+
+const moveBy = (nodes: Nodes, dx: number, dy: number): Nodes =>
+  dx === 0 && dy === 0 ? nodes : nodes.map((node) => ({ ...node, x: node.x + dx, y: node.y + dy }));
+
+/**
+ * The box that nodes need together: with the frame of their group, and with the room that they take once they
+ * have a result.
+ */
+function getTakenBox(nodes: Nodes, index: NodeIndex): Box {
+  const bounds = getNodesBounds(nodes, index);
+  const bottoms = nodes.map((node) => getNodeBox(node, index).bottom + getRoomBelow(node));
+  const box = { ...bounds, bottom: Math.max(...bottoms) };
+  return nodes.length > 1 && nodes[0]?.groupId ? frameAround(box) : box;
+}
+
+const STEP = 20;
+
+/** Moves nodes a little further while they lie exactly upon others, so that both can be seen. */
+export function moveOffSamePlace(nodes: Nodes, others: Nodes): Nodes {
+  const taken = new Set(others.map(({ x, y }) => `${x} ${y}`));
+  const isUpon = (way: number) => nodes.some(({ x, y }) => taken.has(`${x + way} ${y + way}`));
+  let way = 0;
+  while (isUpon(way)) way += STEP;
+  return moveBy(nodes, way, way);
+}
