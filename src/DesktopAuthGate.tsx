@@ -46,6 +46,7 @@ export function DesktopAuthGate() {
         <OfferedSignInDialog
           account={auth.offeredSignIn.account}
           current={auth.firebaseUser && (auth.firebaseUser.email ?? 'somebody else')}
+          isExpected={auth.phase === 'authenticating'}
           onDecide={auth.decideOfferedSignIn}
         />
       )}

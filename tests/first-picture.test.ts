@@ -107,7 +107,8 @@ test('a prompt is written anew, follows its model, and can be taken back', async
   await find('canvas-background').dblclick({ position: { x: 300, y: 200 } });
   await find('context-menu-item-image').click();
   await improve.click();
-  await find('node-improve-error').waitFor();
+  await find('node-improve-error').getByText('Add a prompt or a media input first.').waitFor();
+  await window.locator('[data-testid="node-prompt-input"]:focus').waitFor();
 
   await prompt.fill('A fox in the snow');
   await expect.poll(() => find('node-improve-error').count()).toBe(0);

@@ -40,15 +40,21 @@ test('a second start hands its sign-in link to the window that is open', async (
   const { window } = application;
   await window.getByRole('button', { name: 'Continue with Google' }).waitFor();
   const { token, link } = await signInLink(profile, 'grace@example.com');
-  const second = startShell(profile, link);
-  onTestFinished(() => void second.kill('SIGKILL'));
-  await new Promise((done) => second.once('exit', done));
-  expect(second.exitCode).toBe(0);
   const question = window.getByTestId('offered-sign-in');
-  await question.getByText('Sign in as grace@example.com?').waitFor();
-  await expect
-    .poll(() => window.evaluate('document.activeElement.innerText'))
-    .toBe('Stay signed out');
+  async function handOver(suggested: string) {
+    const second = startShell(profile, link);
+    onTestFinished(() => void second.kill('SIGKILL'));
+    await new Promise((done) => second.once('exit', done));
+    expect(second.exitCode).toBe(0);
+    await question.getByText('Sign in as grace@example.com?').waitFor();
+    await expect.poll(() => window.evaluate('document.activeElement.innerText')).toBe(suggested);
+  }
+  await handOver('Stay signed out');
+  await question.getByTestId('offered-sign-in-refuse').click();
+  // Now somebody has asked for it.
+  await window.getByRole('button', { name: 'Continue with Google' }).click();
+  await window.getByRole('button', { name: 'Open Google again' }).waitFor();
+  await handOver('Use the link');
   await question.getByTestId('offered-sign-in-accept').click();
   await window.getByTestId('account-button').click();
   await window.getByTestId('account-email').getByText('grace').waitFor();

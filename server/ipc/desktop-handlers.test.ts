@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -53,6 +53,19 @@ test('saves one file where the user says, or nowhere', async () => {
   expect(await save()).toEqual({ success: true, filePath });
   expect(shell.showSaveDialog.mock.lastCall?.[0]).toMatchObject({ defaultPath: 'a_b.txt' });
   expect(readdirSync(root)).toEqual(['a.txt']);
+});
+
+test.each([
+  ['fox', 'fox_2.png'],
+  ['fox v1.2', 'fox v1.2.png'],
+  ['fox.JPG', 'fox.JPG'],
+])('a name typed as %s is saved as %s', async (typed, saved) => {
+  const { ask, shell } = desktop();
+  writeFileSync(join(root, 'fox.png'), 'another');
+  shell.showSaveDialog.mockResolvedValueOnce({ canceled: false, filePath: join(root, typed) });
+  const item = { sourceUrl: text('a'), defaultFilename: 'Fox_1.png' };
+  expect(await ask('save-media-to-device', item)).toMatchObject({ filePath: join(root, saved) });
+  expect(readdirSync(root).toSorted()).toEqual([saved, 'fox.png'].toSorted());
 });
 
 test('saves all files beside each other, and keeps those before a failure', async () => {

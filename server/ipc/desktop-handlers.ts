@@ -1,6 +1,7 @@
-import { dirname } from 'node:path';
+import { basename, dirname, extname } from 'node:path';
 import { Failure } from '../../shared/failure.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
+import { formatOfExtension } from '../../shared/media-types.ts';
 import {
   getUniqueTargetPath,
   type MediaSources,
@@ -41,8 +42,9 @@ export function createDesktopHandlers({
         properties: ['createDirectory', 'showOverwriteConfirmation'],
       });
       if (canceled || !filePath) return { success: false, canceled: true };
-      await mediaSources.saveSource(sourceUrl, dirname(filePath), () => filePath);
-      return { success: true, filePath };
+      const path = withEnding(filePath, sanitizeSaveFilename(defaultFilename));
+      await mediaSources.saveSource(sourceUrl, dirname(path), () => path);
+      return { success: true, filePath: path };
     },
 
     'save-all-media-to-device': async ({ items }) => {
@@ -98,6 +100,16 @@ export function createDesktopHandlers({
       return { success: true };
     },
   } satisfies Partial<Handlers>;
+}
+
+/**
+ * The chosen path, with the file's own ending if the person has typed none. The dialog has then not asked
+ * about a file of that name, so none is replaced.
+ */
+function withEnding(path: string, filename: string) {
+  const [typed, ending] = [extname(path), extname(filename)];
+  if (typed.toLowerCase() === ending || formatOfExtension(typed)) return path;
+  return ending ? getUniqueTargetPath(dirname(path), `${basename(path)}${ending}`) : path;
 }
 
 /** Lets the person choose files with one of the extensions. */

@@ -14,7 +14,7 @@ interface FloatingNoticeProps<About> {
   children(about: About): ReactNode;
 }
 
-/** A notice at the lower edge of the window. */
+/** A notice over the canvas, at the lower edge of the window if its own style says nothing else. */
 export function FloatingNotice<About>({
   about,
   role,

@@ -56,11 +56,15 @@ async function rewrite(
   const node = canvas.getNode(id);
   if (!node) return;
   const { nodes } = canvas.getState();
+  const described = describe(node, indexNodes(nodes));
   const itsProject = rememberProject();
   const requestId = startPromptImprovement(id, loadingText);
+  if (!described.prompt && described.inputs.length === 0) {
+    return finishPromptImprovement(id, requestId, 'Add a prompt or a media input first.');
+  }
   try {
     const { improvedPrompt, recommendedModelIds } = await callShell('improve-prompt', {
-      ...describe(node, indexNodes(nodes)),
+      ...described,
       mode,
       availableModels: models.map(({ id, name, provider }) => ({ id, name, provider })),
       idToken: (await getSignInIdToken()) ?? undefined,

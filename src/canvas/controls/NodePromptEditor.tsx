@@ -9,7 +9,10 @@ import {
 } from 'react';
 import { canRunNode, isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
-import { forgetPromptImprovementFailure } from '../../models/prompt-improvements.ts';
+import {
+  forgetPromptImprovementFailure,
+  getPromptImprovementFailure,
+} from '../../models/prompt-improvements.ts';
 import { Notice } from '../../ui/notice.tsx';
 import { speak } from '../../ui/spoken-news.tsx';
 import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
@@ -140,7 +143,10 @@ export function NodePromptEditor({ id, describedBy, onSubmit, onImprove }: NodeP
           <ImproveButton
             id={id}
             isBusy={dictation.isBusy || improvement !== null}
-            onImprove={onImprove}
+            onImprove={() => {
+              onImprove();
+              if (getPromptImprovementFailure(id)) field.current?.focus();
+            }}
           />
         )}
         <div className={editor.frame} data-improvable={onImprove && true} {...overflow.edges}>

@@ -71,7 +71,7 @@ function SystemPreview({ entry }: { entry: NodeLibraryEntry }) {
   );
 }
 
-/** Sample texts for the panel under a node. */
+/** Sample texts for the panel under a node that can be generated. */
 const sampleControls: Partial<
   Record<NodeType, { prompt: string; model: string; chips: string[] }>
 > = {
@@ -84,11 +84,6 @@ const sampleControls: Partial<
     prompt: 'A slow orbit around the hummingbird at blue hour.',
     model: 'Veo 3.1',
     chips: ['5s', '1080p'],
-  },
-  Audio: {
-    prompt: 'Soft wings, desert wind, and a clear natural ambience.',
-    model: 'Sound Studio',
-    chips: ['5s'],
   },
 };
 

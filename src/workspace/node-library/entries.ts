@@ -69,7 +69,7 @@ export const NODE_LIBRARY_ENTRIES: readonly NodeLibraryEntry[] = [
     id: 'audio-node',
     title: 'Audio',
     description:
-      'Add an Audio workspace for generated or imported sound. Review waveform or transcription views. Connect the result wherever sound is needed.',
+      'Add an Audio workspace for imported sound. Review waveform or transcription views. Connect the result wherever sound is needed.',
     category: 'utility',
     nodes: [{ type: 'Audio', title: 'Audio' }],
   },

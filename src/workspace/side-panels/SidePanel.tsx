@@ -1,5 +1,6 @@
 import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { isLedByKeys } from '../../canvas/focus/card-focus.ts';
 import { arrowsAmong } from '../../ui/arrows-among.ts';
 import { holdKeys } from '../../ui/hold-keys.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -35,6 +36,7 @@ function OpenPanel({
 }: SidePanelProps & { isLeaving: boolean }) {
   const panel = useRef<HTMLElement>(null);
   const [takesOver] = useState(() => useOpenPanel.getState().takesOver);
+  const [isOpenedByKeys] = useState(isLedByKeys);
   useEffect(() => {
     if (isLeaving) return;
     const giveBackKeys = holdKeys(panel.current as HTMLElement);
@@ -61,6 +63,7 @@ function OpenPanel({
       data-testid={`${name}-panel`}
       data-leaving={isLeaving || undefined}
       data-takes-over={takesOver || undefined}
+      data-opened-by-keys={isOpenedByKeys || undefined}
       onKeyDown={(event) => {
         // Keys in the panel must not run shortcuts of the canvas.
         event.stopPropagation();
