@@ -23,6 +23,8 @@ export interface ProviderStatusEvent {
   providerGeneration?: ProviderGeneration;
   /** False while the order waits after a refusal, so that nothing of it can cost money. */
   isOrdered?: boolean;
+  /** The service has all clips, so that another order can begin to send large ones. */
+  hasClips?: true;
 }
 
 export type OnProviderStatus = (event: ProviderStatusEvent) => void;

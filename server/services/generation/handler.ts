@@ -62,7 +62,10 @@ export function createGenerationHandler<
     const known = await reuseExplicitGenerationJob(parts, run);
     if (known) return known;
     startTracking(parts, run);
-    const letNextBegin = await awaitTurnOfLargeClips(run.sent);
+    const letNextBegin = await awaitTurnOfLargeClips(run.sent, {
+      cancelSignal: run.signals?.cancelSignal,
+      onStatus: (event) => setTrackedStatus(parts, run, event),
+    });
     return generate(run, letNextBegin).finally(letNextBegin);
   }
 
@@ -83,8 +86,8 @@ export function createGenerationHandler<
       prompt: sent.prompt,
       jobId: identity.generationJobId,
       ...prepared,
-      onStatus({ isOrdered: submitted, ...event }) {
-        if (event.providerTaskId) onAccepted();
+      onStatus({ isOrdered: submitted, hasClips, ...event }) {
+        if (hasClips || event.providerTaskId) onAccepted();
         if (submitted !== undefined) identity.metadata = { ...identity.metadata, submitted };
         setTrackedStatus(parts, run, event);
       },

@@ -236,6 +236,32 @@ test('large clips are sent one after the other, and those that are too large not
   expect(together).toEqual([1, 1, 1]);
 });
 
+test('an order with a large clip waits only while another one is sent, and can be cancelled', async () => {
+  const { bench, service, generate } = setUp();
+  const edit = { videoMode: 'video-edit', motionReferenceUrl: '/library/videos/film.mp4' };
+  recordLarge(join(bench.settings.VIDEOS_DIR, 'film.mp4'), 51);
+  const isSent = Promise.withResolvers<void>();
+  const isMade = Promise.withResolvers<void>();
+  bench.videos.mockImplementation(async ({ onStatus }) => {
+    await isSent.promise;
+    onStatus({ hasClips: true });
+    await isMade.promise;
+    return clip('one');
+  });
+  const order = (id: string) => generate({ ...edit, workflowId: 'w', nodeId: id, jobId: id });
+  const [first, second, third] = [order('a'), order('b'), order('c')];
+  await expect.poll(() => bench.jobs.getGenerationJob('c')?.label).toBe('Waiting to send');
+  const cancelled = { workflowId: 'w', nodeId: 'c', jobId: 'c' };
+  const cancelling = bench.call(service.cancelGenerationHandler, { body: cancelled });
+  expect(await third).toMatchObject({ body: { error: 'Generation cancelled' } });
+  await cancelling;
+  expect(bench.videos).toHaveBeenCalledTimes(1);
+  isSent.resolve();
+  await expect.poll(() => bench.videos).toHaveBeenCalledTimes(2);
+  isMade.resolve();
+  expect(await Promise.all([first, second])).toMatchObject([{ status: 200 }, { status: 200 }]);
+});
+
 test('of a picture with more bytes than Kling takes, a lighter copy of the same size is sent', async () => {
   const { sent } = setUp();
   const [width, height] = [2400, 1600];
