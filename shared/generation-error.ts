@@ -60,9 +60,9 @@ const givesNoReason = /generation failed\.?$/i;
 const refusedImage = /unable to process input image|invalid_argument/i;
 const explainedImage = /pika|could not generate|could not read/i;
 const tellsWhatToDo =
-  /choose |before you run it again|re-attach|switch to|check (?:the|your)|add (?:\w+ )?credit|top up|sign in|provider settings|please (?:go to|contact)|enable it|rephras|different prompt|modify your|purchase more|remove the|change the/i;
-/** This is advice only where nothing has to be changed. */
-const tellsToRetry = /try again|retry/i;
+  /choose |before you run it again|re-attach|switch to|add (?:\w+ )?credit|top up|sign in|provider settings|please (?:go to|contact)|enable it|rephras|different prompt|modify your|purchase more|remove the|change the/i;
+/** This is advice only where nothing better is known. */
+const tellsLittle = /try again|retry|check (?:the|your)/i;
 /** Such a sentence is left out where trying again doesn't help. */
 const vainAdvice = /(?<=[.!?])\s*(?:please )?(?:try again|retry)(?: later)?\.?$/i;
 
@@ -115,7 +115,7 @@ const withName = (text: string, label = '') =>
 
 /** Whether the sentence contains the advice already. */
 const tellsWhatHelps = (message: string, refusal: Refusal | undefined) =>
-  tellsWhatToDo.test(message) || ((!refusal || refusal.passes) && tellsToRetry.test(message));
+  tellsWhatToDo.test(message) || ((!refusal || refusal.passes) && tellsLittle.test(message));
 
 function readFailure({ message = '', statusCode = 0, ...source }: GenerationErrorSource) {
   const received = shortReason(message);

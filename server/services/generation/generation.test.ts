@@ -378,6 +378,22 @@ test('an order that is given up before it went out stays here', async () => {
   expect(send).toHaveBeenCalledOnce();
 });
 
+test('an order that waits after a refusal cost nothing, whatever becomes of Morlavex', async () => {
+  const { bench, generate, nodeStatus } = setUp();
+  const busy = new Failure('Too many requests', { statusCode: 429, retryAfterMs: 60_000 });
+  bench.images.mockImplementation((order) => paidRequest('Kie', () => Promise.reject(busy), order));
+  void generate(request);
+  await expect
+    .poll(() => bench.jobs.getGenerationJob('job'))
+    .toMatchObject({ label: 'Kie is busy', detail: 'Trying again in 60 s' });
+  const restarted = bench.start();
+  await restarted.startGenerationRecoveryReconciliation(bench.settings).ready;
+  expect((await nodeStatus(restarted)).body).toMatchObject({
+    status: 'error',
+    errorMessage: 'Generation was interrupted. Run it again.',
+  });
+});
+
 test('an order that is given up on its way is never placed', async () => {
   const { bench, service, generate } = setUp();
   await bench.call(service.cancelGenerationHandler, { body: { ...node, jobId: 'late' } });

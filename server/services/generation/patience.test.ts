@@ -159,6 +159,18 @@ test('whoever stops waiting for the last picture keeps the others', async () => 
   expect(bench.files('images')).toHaveLength(2);
 });
 
+test('a result whose address has expired is no longer fetched after a day', async () => {
+  await using host = await startLocalService(() => ({ status: 403, body: 'Request has expired' }));
+  vi.stubEnv('MORLAVEX_FAL_QUEUE_URL', host.url);
+  const { bench, waitFor } = waitForTask();
+  bench.readTask.mockResolvedValue({ status: 'success', resultUrls: [`${host.url}/1`] });
+  expect(await waitFor(DAY, 60 * MINUTE)).toMatchObject({ status: 'pending' });
+  expect(await waitFor(5 * 60 * MINUTE, 60 * MINUTE)).toMatchObject({
+    status: 'error',
+    errorMessage: expect.stringContaining('could not be fetched from Fal'),
+  });
+});
+
 test('the window and the regular checks together try as rarely as one of them', async () => {
   const { bench, waitFor } = waitForTask();
   bench.readTask.mockResolvedValue({ status: 'success' });
