@@ -90,18 +90,18 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
     }
   }
 
-  const onOtherRoom = () => {
-    measure();
-    settle();
-  };
-  onOtherRoom();
+  measure();
+  settle();
   const use = watchUse(element, follow);
   const observer = new ResizeObserver(() => {
     measure();
     follow();
   });
   observer.observe(element);
-  const stopWatching = watchVisibleArea(onOtherRoom);
+  const stopWatching = watchVisibleArea(() => {
+    measure();
+    settle({ glides: true });
+  });
   const unsubscribe = canvas.subscribe(({ viewport, nodes }, before) => {
     if (viewport !== before.viewport) {
       settle({ isSteady: true });
