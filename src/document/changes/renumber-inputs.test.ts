@@ -1,0 +1,48 @@
+import { expect, test } from 'vitest';
+import { makeNode } from '../../../tests/kit/make-node.ts';
+import { EMPTY_DOCUMENT } from '../document.ts';
+import { createCanvas } from '../store.ts';
+import { disconnectNodes } from './connecting.ts';
+
+const PROMPT = 'Put image 3 on Image 2, beside a 4 x 4 image. No image 9.';
+
+const CHANGES: Record<
+  string,
+  [change: (canvas: ReturnType<typeof createCanvas>) => void, prompt: string]
+> = {
+  'the first is deleted': [
+    (canvas) => canvas.edit({ kind: 'remove', ids: ['a'] }),
+    'Put image 2 on Image 1, beside a 4 x 4 image. No image 9.',
+  ],
+  'a named one is disconnected': [
+    (canvas) => {
+      const { nodes } = canvas.getState();
+      canvas.edit(disconnectNodes({ parentId: 'b', childId: 'card' }, nodes));
+    },
+    'Put image 2 on (removed image), beside a 4 x 4 image. No image 9.',
+  ],
+  'two are exchanged': [
+    (canvas) =>
+      canvas.edit({ kind: 'patch', id: 'card', patch: { parentIds: ['text', 'a', 'c', 'b'] } }),
+    'Put image 2 on Image 3, beside a 4 x 4 image. No image 9.',
+  ],
+};
+
+test.each(Object.entries(CHANGES))(
+  'when %s, the prompt still means the same pictures, and undo brings its words back',
+  (_, [change, prompt]) => {
+    const photos = ['a', 'b', 'c'].map((id) =>
+      makeNode(id, 'Image', { status: 'success', resultUrl: `/${id}.png` }),
+    );
+    const parentIds = ['text', 'a', 'b', 'c'];
+    const card = makeNode('card', 'Image', { prompt: PROMPT, parentIds });
+    const canvas = createCanvas({
+      ...EMPTY_DOCUMENT,
+      nodes: [makeNode('text', 'Text', { prompt: 'in ink' }), ...photos, card],
+    });
+    change(canvas);
+    expect(canvas.getNode('card')?.prompt).toBe(prompt);
+    canvas.undo();
+    expect(canvas.getNode('card')?.prompt).toBe(PROMPT);
+  },
+);
