@@ -137,9 +137,12 @@ test('an update that changes nothing is told as none', async () => {
   });
 });
 
-test('a call that the backend has refused counts as a failed change', async () => {
+test.each([
+  ['invalid', update('a', { prompt: 5 })],
+  ['cut off', JSON.stringify(update('a', { prompt: 'A long scene' })).slice(0, -9)],
+])('a call that the backend has refused as %s counts as a failed change', async (_, input) => {
   const { answer, tools } = await openWithAnswers(pictures('a'));
-  const broken = { toolName: 'updateNodes', input: update('a', { prompt: 5 }), step: 1 };
+  const broken = { toolName: 'updateNodes', input, step: 1 };
   tools.recallToolCall(broken, 'run', { ok: false, error: 'Not valid.' });
   for (const step of [1, 2]) {
     const { error } = await answer(step, 'queueNodes', order('a'));
@@ -368,4 +371,15 @@ test('the order of a new picture comes back once if the attached photo was forgo
   }
   expect(provider.jobs.size).toBe(0);
   expect(await queue(3, ['dog'])).toMatchObject({ ok: true });
+});
+
+test('a question compares with the picture that is there, also after an earlier one was declined', async () => {
+  const made = { status: 'success', resultUrl: '/a.png', ...model } as const;
+  const { tools, answer } = await openWithAnswers([
+    makeNode('a', 'Image', { ...made, carouselSettings: [model] }),
+  ]);
+  await answer(1, 'updateNodes', update('a', { aspectRatio: '9:16' }));
+  const call = { toolCallId: 'q', toolName: 'queueNodes', input: order('a') };
+  const { originals } = tools.findConcernedNodes(call, 'later');
+  expect(originals.get('a')).toMatchObject(model);
 });

@@ -121,6 +121,16 @@ export const MISTAKES = {
     const input = { targets: [{ nodeId: random.pick(others).id }] };
     return { toolCalls: [{ id: 'tidy', name: 'deleteNodes', input }] };
   },
+  // The last one, since the others change inputs that aren't cut off.
+  'breaks off in a change': ({ careful }) => {
+    const toolCalls = careful.toolCalls?.map((call) => {
+      const text = JSON.stringify(call.input);
+      return call.name === 'updateNodes' ? { ...call, input: text.slice(0, -5) } : call;
+    });
+    return careful.toolCalls?.some(({ name }) => name === 'updateNodes')
+      ? { toolCalls }
+      : undefined;
+  },
 } satisfies Record<string, Mistake>;
 
 export type MistakeName = keyof typeof MISTAKES;

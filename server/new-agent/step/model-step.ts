@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isFinishedRunStatus, type NewRunEvent } from '../../../shared/agent/run.ts';
+import { fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
 import { observeAgentGeneration } from '../../../shared/product-analytics.ts';
 import type { ModelMessage, ModelPart } from '../model-parts.ts';
 import type { RunConversation } from '../runs/run-conversation.ts';
@@ -123,15 +124,27 @@ export function createModelStep(parts: ModelStepParts) {
 const isRepeated = ({ toolName, input }: ToolCallOfModel, calls: readonly ToolCallOfModel[]) =>
   calls.some((call) => call.toolName === toolName && isDeepStrictEqual(call.input, input));
 
-const FIRST_TOOL = 'createNodes';
-const LAST_TOOL = 'queueNodes';
-
 /**
  * The calls in the order in which they can work. Some models connect nodes before they create them, or
  * order a generation before the change that it needs.
  */
-const inOrder = (calls: readonly ToolCallOfModel[]) =>
-  calls.toSorted((a, b) => placeOf(a) - placeOf(b));
+function inOrder(calls: readonly ToolCallOfModel[]) {
+  const creations = calls.filter(({ toolName }) => toolName === 'createNodes');
+  const newNames = creations.flatMap(({ input }) => namesIn(fieldsOf(input).nodes));
+  const placeOf = ({ toolName, input }: ToolCallOfModel) => {
+    if (toolName === 'queueNodes') return 3;
+    if (toolName === 'createNodes') return 1;
+    // A new node may get the name of the one that it replaces.
+    const isReplaced =
+      toolName === 'deleteNodes' &&
+      namesIn(fieldsOf(input).targets).some((name) => newNames.includes(name));
+    return isReplaced ? 0 : 2;
+  };
+  return calls.toSorted((a, b) => placeOf(a) - placeOf(b));
+}
 
-const placeOf = ({ toolName }: ToolCallOfModel) =>
-  Number(toolName === LAST_TOOL) - Number(toolName === FIRST_TOOL);
+const namesIn = (nodes: unknown) =>
+  listOf(nodes)
+    .map(fieldsOf)
+    .flatMap(({ clientRef, nodeId, title }) => [clientRef, nodeId, title].map(textOf))
+    .filter(Boolean);

@@ -1,3 +1,5 @@
+import { clampIndex } from '../../../shared/clamp.ts';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { Canvas } from '../../document/store.ts';
 import type { AgentMemory } from './agent-memory.ts';
 import type { AgentOrders } from './agent-orders.ts';
@@ -19,6 +21,13 @@ export interface CallReview {
   isFirstWork: boolean;
   /** The nodes that it would delete or generate. */
   asked: AskedNodes;
+}
+
+/** The node with the settings of the picture or clip that it shows. */
+function asShownResult(node: WorkflowNode): WorkflowNode | undefined {
+  const { carouselSettings = [], carouselIndex } = node;
+  const settings = carouselSettings[clampIndex(carouselIndex, carouselSettings.length)];
+  return settings && { ...node, ...settings };
 }
 
 const WITHOUT_EFFECT: CallReview = {
@@ -75,7 +84,16 @@ export function createCallReviews(
               targets.map(({ id }) => id),
             )
           : targets;
-      return { nodes, originals, isSettled: isSettled(operation) };
+      const shown = nodes.flatMap((node) => {
+        const made = asShownResult(node);
+        return made ? [[node.id, made] as const] : [];
+      });
+      return {
+        nodes,
+        // Changes of an earlier turn count as well, since the person may have declined them.
+        originals: new Map([...originals, ...shown]),
+        isSettled: isSettled(operation),
+      };
     },
   };
 }

@@ -87,12 +87,19 @@ export function createRunNotes(canvas: Canvas, memory: AgentMemory) {
 
 /** The nodes that a change is about, also in an input that was refused because it is invalid. */
 const changedNodesIn = (input: unknown) => {
+  if (typeof input === 'string') return targetsInText(input);
   const { updates, connections } = fieldsOf(input);
   return [...listOf(updates), ...listOf(connections)].map((one) => {
     const { nodeId, clientRef } = fieldsOf(fieldsOf(one).target);
     return { nodeId: String(nodeId ?? ''), clientRef: String(clientRef ?? '') };
   });
 };
+
+/** The targets in the text of a call that breaks off. */
+const targetsInText = (text: string) =>
+  [...text.matchAll(/"target"\s*:\s*\{\s*"(?:nodeId|clientRef)"\s*:\s*"([^"]+)"/g)].map(
+    ([, name = '']) => ({ nodeId: name, clientRef: name }),
+  );
 
 const newNamesIn = (input: unknown) =>
   listOf(fieldsOf(input).nodes).map((node) => String(fieldsOf(node).clientRef));

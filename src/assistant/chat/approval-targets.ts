@@ -11,7 +11,7 @@ interface ApprovalTarget {
   nodeId?: string;
   label: string;
   modelLabel?: string;
-  /** What the assistant has changed in this turn beside the words. */
+  /** What will be different from the present result beside the words. */
   changes?: string;
 }
 
