@@ -374,7 +374,7 @@ test('the order of a new picture comes back once if the attached photo was forgo
 });
 
 test('a question compares with the picture that is there, also after an earlier one was declined', async () => {
-  const made = { status: 'success', resultUrl: '/a.png', ...model } as const;
+  const made = { prompt: 'a', status: 'success', resultUrl: '/a.png', ...model } as const;
   const { tools, answer } = await openWithAnswers([
     makeNode('a', 'Image', { ...made, carouselSettings: [model] }),
   ]);
