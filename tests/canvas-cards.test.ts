@@ -204,7 +204,7 @@ test('dragging the corner changes the width in one step and moves nothing', asyn
 test('leafing through pictures wraps around', async () => {
   await open('states', '-1080,40,1');
   const stack = card('image-stack');
-  await stack.hover();
+  await stack.getByTestId('canvas-node-card').click();
   for (const [title, counter] of [
     ['Next image', '3 / 4'],
     ['Next image', '4 / 4'],
@@ -256,6 +256,7 @@ test('pictures that are combined with a still of a clip are leafed through like 
 
 test('inputs change places by drag and by arrow key, and their card stays where it is', async () => {
   await open('inputs', '-600,40,1');
+  await page.evaluate(`canvas.select(['fed-by-3'])`);
   const before = await getNode('fed-by-3');
   const handle = (id: string) => card('fed-by-3').locator(`button[data-input-id=${id}]`);
   const [from, to] = [await middleOf(handle('source-3')), await middleOf(handle('source-1'))];

@@ -82,6 +82,7 @@ test('besides the selected clip, only the few that somebody looked at last are o
 
 test('the clip that is shown is the one that others are made from', async () => {
   const before = await node('several');
+  await select('several');
   await card('several').hover();
   await card('several').getByTitle('Next video').click();
   await expect

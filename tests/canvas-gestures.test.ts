@@ -106,10 +106,8 @@ test('Delete takes what was chosen last: a connection, and only then its node', 
 });
 
 async function clickConnection() {
-  // Close to its end: before that lies the + of the selected node.
-  const end = (await card(1).boundingBox())!;
-  const line = (await page.getByTestId('connection-edge-visible').boundingBox())!;
-  const [x, y] = [end.x - 20, line.y + line.height];
+  // In its middle: closer to its end lies the + of the selected node.
+  const { x, y } = await middleOf(page.getByTestId('connection-edge-visible'));
   await page.mouse.click(x, y);
 }
 
@@ -121,6 +119,7 @@ test('a connection inside a group can be clicked', async () => {
   await page.keyboard.press('Control+a');
   await card(0).click({ button: 'right', position: { x: 20, y: 20 } });
   await page.getByTestId('context-menu-item-group-nodes').click();
+  await page.waitForFunction('!document.querySelector("[role=menu]")');
   await clickConnection();
   await page.keyboard.press('Delete');
   expect(await parentsOf(1)).toEqual([]);
@@ -182,7 +181,6 @@ test('a written text is selected by a click, moved by a drag, and written on by 
   await drag(await middleOf(field()), 200, 100);
   const after = (await nodes())[0]!;
   expect(after.x).toBeGreaterThan(before.x + 100);
-  await page.keyboard.type('Nobody writes');
 
   await field().click({ position: words });
   await page.keyboard.type('Look: ');

@@ -81,25 +81,14 @@ async function pressEach(place: Locator, show: () => Promise<unknown>, pressed: 
   }
 }
 
-test('whatever is pressed on a card or in its panel, the next letter changes no card', async () => {
-  const pressed = new Set([
-    // It belongs to the card like its edge, and is seen only by keyboard.
-    'node-resize-handle',
-    'node-options-button',
-    // They close what they belong to.
-    'freeze-frame-done',
-    'reference-edit-cancel',
-    'reference-edit-save',
-    // The system's own window would take the keys.
-    'image-choose-file',
-    'audio-choose-file',
-  ]);
-  const handles = pressed.size;
+test('whatever is pressed in the panel of a card, the next letter changes no card', async () => {
+  const pressed = new Set<string>();
   const ids = (await cards()).map((card) => card.replace(/ translate.*/, ''));
   for (const id of ids) {
-    expect(await pressEach(nodeOf(id), () => select(id), pressed), id).toEqual([]);
+    const panel = nodeOf(id).getByTestId('node-controls');
+    expect(await pressEach(panel, () => select(id), pressed), id).toEqual([]);
   }
-  expect(pressed.size).toBeGreaterThan(handles + 20);
+  expect(pressed.size).toBeGreaterThan(8);
 });
 
 describe('the next letter stays where one is', () => {

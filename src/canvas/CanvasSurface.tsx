@@ -3,6 +3,7 @@ import { canvas } from '../document/store.ts';
 import { isTextEntryTarget } from '../ui/key-target.ts';
 import { listenForShortcuts } from './actions/shortcuts.ts';
 import { useGestures } from './activity/gesture-store.ts';
+import { letOneSound } from './activity/one-sound.ts';
 import { keepPendingMediaWithProjects } from './activity/pending-media.ts';
 import { isTouchPanning } from './activity/touch-mode.ts';
 import { BlueprintGhost } from './blueprints/BlueprintGhost.tsx';
@@ -50,6 +51,7 @@ export function CanvasSurface() {
       framePickedNodes(),
       followLongPress(element),
       viewOnDoubleClick(element),
+      letOneSound(element),
       listenForShortcuts(),
       listenForClipboard(element),
       playNodeSounds(),

@@ -23,7 +23,6 @@ export function viewOnDoubleClick(surface: HTMLElement) {
     }
     const nodeId = body.closest<HTMLElement>('[data-node-id]')?.dataset.nodeId;
     if (!nodeId) return;
-    for (const video of body.querySelectorAll('video')) video.pause();
     viewMedia.run({ nodeIds: [nodeId] });
   };
   surface.addEventListener('pointerup', onPointerUp, { capture: true });

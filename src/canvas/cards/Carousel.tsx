@@ -1,7 +1,10 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
+import type { PointerEvent } from 'react';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { speak } from '../../ui/spoken-news.tsx';
 import styles from './carousel.module.css';
+
+const keepFromCard = (event: PointerEvent) => event.stopPropagation();
 
 interface CarouselProps {
   what: 'image' | 'video';
@@ -19,11 +22,12 @@ export function Carousel({ what, index, count, onShow }: CarouselProps) {
   };
   return (
     <div className={styles.carousel}>
-      <div className={styles.steps} onPointerDown={(event) => event.stopPropagation()}>
+      <div className={styles.steps}>
         <IconButton
           title={`Previous ${what}`}
           label={`Previous ${what}`}
           testId="node-result-previous"
+          onPointerDown={keepFromCard}
           onClick={goBy(-1)}
         >
           <ChevronLeft size={16} />
@@ -35,6 +39,7 @@ export function Carousel({ what, index, count, onShow }: CarouselProps) {
           title={`Next ${what}`}
           label={`Next ${what}`}
           testId="node-result-next"
+          onPointerDown={keepFromCard}
           onClick={goBy(1)}
         >
           <ChevronRight size={16} />

@@ -1,11 +1,12 @@
 import { Play } from 'lucide-react';
-import { type PointerEvent, useEffect, useRef, useState } from 'react';
+import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { isOnlySelected, useIsAtWork, useNodeField, useScene } from '../../document/store.ts';
 import { CANNOT_SHOW_CLIP, isUnknownFormat } from '../../generation/video-frames.ts';
 import { wantsLessMotion } from '../../ui/less-motion.ts';
 import player from '../../ui/player.module.css';
 import { isVideoAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
+import { CLICK_DISTANCE } from '../surface/follow-pointer.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
 import { LostMedia } from './LostMedia.tsx';
 import { MediaHoverCursor } from './MediaHoverCursor.tsx';
@@ -17,11 +18,6 @@ import styles from './video-content.module.css';
 
 /** The height of the browser's player controls in pixels. */
 const PLAYER_BAR = 72;
-/**
- * A pointer that moved further than this, in pixels, has dragged the card and not clicked the player.
- */
-const CLICK_DISTANCE = 4;
-
 interface NodeClipProps {
   id: string;
   url: string;
@@ -36,7 +32,8 @@ interface NodeClipProps {
 export function NodeClip({ id, url, lastFrame: known }: NodeClipProps) {
   const video = useRef<HTMLVideoElement>(null);
   const isStartedByPerson = useRef(false);
-  const pressed = useRef({ x: 0, y: 0, isPlayer: false });
+  const playMark = useRef<HTMLSpanElement>(null);
+  const pressed = useRef({ x: 0, y: 0, isPlayer: false, isPlayMark: false });
   const [isPlaying, setPlaying] = useState(false);
   const [lostUrl, setLostUrl] = useState<string>();
   const [unshownUrl, setUnshownUrl] = useState<string>();
@@ -69,11 +66,18 @@ export function NodeClip({ id, url, lastFrame: known }: NodeClipProps) {
     },
   });
 
-  // Dragging the player's time line must not drag the card.
-  const press = (event: PointerEvent<HTMLVideoElement>) => {
-    const { offsetX: x, offsetY: y } = event.nativeEvent;
-    pressed.current = { x, y, isPlayer: isAlone };
-    if (isAlone && y > event.currentTarget.offsetHeight - PLAYER_BAR) event.stopPropagation();
+  const press = ({ clientX: x, clientY: y }: PointerEvent) => {
+    const mark = playMark.current?.getBoundingClientRect();
+    const isPlayMark =
+      mark !== undefined && x > mark.left && x < mark.right && y > mark.top && y < mark.bottom;
+    pressed.current = { x, y, isPlayer: isAlone, isPlayMark };
+  };
+  const release = (event: MouseEvent) => {
+    const { x, y, isPlayer, isPlayMark } = pressed.current;
+    const isClick = Math.hypot(event.clientX - x, event.clientY - y) < CLICK_DISTANCE;
+    // The click that selects the card must not also start or stop the clip, unless it is on the play mark.
+    if (!isClick || !isPlayer) event.preventDefault();
+    if (isClick && isPlayMark) video.current?.play().catch(() => {});
   };
 
   if (unshownUrl === url)
@@ -81,10 +85,14 @@ export function NodeClip({ id, url, lastFrame: known }: NodeClipProps) {
   if (lostUrl === url || !resolveMediaUrl(url))
     return <LostMedia id={id} what="clip" url={url} onFound={() => setLostUrl(undefined)} />;
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: the player inside takes the same from the keyboard
+    // biome-ignore lint/a11y/useKeyWithClickEvents: see above
     <div
       className={`${styles.clip} ${isWaiting ? 'media-hover-target-waiting' : ''}`}
       data-testid="node-clip"
       {...handlers}
+      onPointerDownCapture={press}
+      onClick={release}
     >
       {lastFrame && (
         <CanvasPreviewImage
@@ -108,13 +116,11 @@ export function NodeClip({ id, url, lastFrame: known }: NodeClipProps) {
           playsInline
           disablePictureInPicture
           preload="auto"
-          onPointerDown={press}
-          onClick={(event) => {
-            const { offsetX, offsetY } = event.nativeEvent;
-            const { x, y, isPlayer } = pressed.current;
-            // The click that selects the card must not also start or stop the clip.
-            const isDrag = Math.hypot(offsetX - x, offsetY - y) > CLICK_DISTANCE;
-            if (isDrag || !isPlayer) event.preventDefault();
+          onPointerDown={(event) => {
+            // Dragging the player's time line must not drag the card.
+            const isOnBar =
+              event.nativeEvent.offsetY > event.currentTarget.offsetHeight - PLAYER_BAR;
+            if (isAlone && isOnBar) event.stopPropagation();
           }}
           onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) => {
             if (!videoWidth) setUnshownUrl(url);
@@ -130,8 +136,8 @@ export function NodeClip({ id, url, lastFrame: known }: NodeClipProps) {
           }
         />
       )}
-      {!isAlone && !isPlaying && !isBusy && !isWaiting && (
-        <span className={styles.play}>
+      {!isAlone && !isPlaying && !isBusy && (
+        <span ref={playMark} className={styles.play}>
           <Play size={18} fill="currentColor" />
         </span>
       )}

@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { type MouseEvent, useRef, useState } from 'react';
 import { canvas, isOnlySelected, useIsAtWork, useNodeField } from '../../document/store.ts';
 import { useShownSlot } from '../../document/use-shown-picture.ts';
 import { ScrambleText } from '../../ui/scramble-text.tsx';
@@ -46,12 +46,15 @@ export function ReferenceContent({ id }: { id: string }) {
   );
 }
 
-/** Opens the editor. People also grab the card here, so a drag or the click that selects it opens nothing. */
+/** Opens the editor of a selected card. People also grab the card here, or click it to select it. */
 function EditButton({ id }: { id: string }) {
   const [isHovered, setHovered] = useState(false);
-  const open = () => {
+  const wasSelected = useRef(false);
+  const isSelected = () => isOnlySelected(canvas.getState(), id);
+  const open = ({ detail }: MouseEvent) => {
     const wasDragged = useGestures.getState().suppressedChromeNodeIds.includes(id);
-    if (!wasDragged && isOnlySelected(canvas.getState(), id)) beginReferenceEdit(id);
+    const isByKey = detail === 0;
+    if (!wasDragged && isSelected() && (wasSelected.current || isByKey)) beginReferenceEdit(id);
   };
   return (
     <button
@@ -60,6 +63,9 @@ function EditButton({ id }: { id: string }) {
       data-testid="reference-edit"
       onPointerEnter={() => setHovered(true)}
       onPointerLeave={() => setHovered(false)}
+      onPointerDown={() => {
+        wasSelected.current = isSelected();
+      }}
       onClick={open}
     >
       <ScrambleText text="Edit" hovered={isHovered} />

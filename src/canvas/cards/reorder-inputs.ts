@@ -17,12 +17,10 @@ export function startReordering(
   const inputUnder = (point: ScreenPoint) =>
     elementAt(point)?.closest<HTMLElement>('[data-input-id]')?.dataset.inputId;
 
-  show();
   followPointer(event, {
     move(point) {
       const under = inputUnder(point);
-      if (!under || under === targetId || !inputIds.includes(under)) return;
-      targetId = under;
+      targetId = under && inputIds.includes(under) ? under : inputId;
       show();
     },
     end(_point, cancelled) {

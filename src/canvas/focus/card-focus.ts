@@ -56,19 +56,18 @@ export function focusedCardId() {
   return id && cards.get(id) === activeElement ? id : undefined;
 }
 
-/** The places whose controls keep the keys to themselves: cards, and the panels beside the canvas. */
-export const KEY_PLACES = '[data-testid="canvas-node"], [data-owns-keys]';
+/** The places whose controls keep the keys to themselves: the panels of cards, and those beside the canvas. */
+export const KEY_PLACES = '[data-testid="node-controls"], [data-owns-keys]';
 
 /**
- * Whether the keys are for the canvas. They are not while the focus is in a text, at the controls of a card
- * or in a panel, nor while something lies over the canvas, such as a menu or a dialog.
+ * Whether the keys are for the canvas and its selected cards. They are not while the focus is in a text or in
+ * a panel, nor while something lies over the canvas, such as a menu or a dialog.
  */
 export function hasCanvasKeys() {
   const { activeElement } = document;
-  if (isCanvasCovered() || isTextEntryTarget(activeElement)) return false;
-  // A click on a card with a recording gives the focus to its player.
-  const isOnCard = focusedCardId() !== undefined || activeElement instanceof HTMLMediaElement;
-  return isOnCard || !activeElement?.closest(KEY_PLACES);
+  return (
+    !isCanvasCovered() && !isTextEntryTarget(activeElement) && !activeElement?.closest(KEY_PLACES)
+  );
 }
 
 /** Whether the last key has led to this card, which may be drawn only now. */
@@ -86,6 +85,25 @@ export function focusCard(id: string) {
   (card ?? surface)?.focus({ preventScroll: true });
   awaitedCardId = card ? undefined : id;
 }
+
+/** Gives the keys to the selected card that had them last, or else to the canvas. */
+function focusSelection() {
+  const { selectedNodeIds } = canvas.getState();
+  const next = selectedNodeIds.find((id) => id === lastCardId()) ?? selectedNodeIds[0];
+  if (next) focusCard(next);
+  else focusCanvas();
+}
+
+/** Whatever is pressed on the canvas gets the keys. */
+export function giveKeysTo(pressed: Element) {
+  const id = cardIdOf(pressed);
+  if (id) focusCard(id);
+  else focusSelection();
+  unmarkWords();
+}
+
+/** Words that are marked elsewhere would be copied in place of the selected cards. */
+export const unmarkWords = () => document.getSelection()?.removeAllRanges();
 
 /** After a choice by keyboard in a panel, the focus goes to the node that came of it. */
 export function continueByKeysAt(id: string) {
@@ -205,6 +223,7 @@ function follow({ target, relatedTarget }: FocusEvent) {
     target !== focusedBeforeLeaving &&
     !surface?.contains(relatedTarget as Node | null);
   if (isArriving) restartTabOrderAt(id ? 'last' : 'first');
+  if (isLedByKeys() && !isTextEntryTarget(target)) unmarkWords();
   if (!id) return;
   if (isArriving) return goToNode(nodeToReturnTo() ?? id);
   rememberCard(id);
@@ -229,8 +248,5 @@ function settle() {
   const state = canvas.getState();
   const id = cardIdOf(activeElement);
   if (id ? isNodeSelected(state, id) : !isLost && activeElement !== surface) return;
-  const { selectedNodeIds } = state;
-  const next = selectedNodeIds.find((selected) => selected === lastCardId()) ?? selectedNodeIds[0];
-  if (next) focusCard(next);
-  else focusCanvas();
+  focusSelection();
 }

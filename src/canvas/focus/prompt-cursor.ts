@@ -11,6 +11,12 @@ export function takePromptFocusRequest(nodeId: string) {
   return isMeant;
 }
 
+/** Goes on at the end of a text. */
+export function writeOn(field: HTMLTextAreaElement) {
+  field.setSelectionRange(field.value.length, field.value.length);
+  field.focus({ preventScroll: true });
+}
+
 const FIELDS = ['node-prompt-input', 'link-url-input', 'text-node-input'];
 
 /** Puts the cursor into the prompt, the link or the text of the node that contains this element. */

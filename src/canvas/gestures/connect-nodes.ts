@@ -60,9 +60,8 @@ export function handleConnectorPointerDown(
   };
   // At the window's edge, the view moves under a resting pointer, so another card may be hovered.
   const unsubscribe = canvas.subscribe(({ viewport }, before) => {
-    if (viewport !== before.viewport) show();
+    if (useGestures.getState().connection && viewport !== before.viewport) show();
   });
-  show();
 
   followPointer(event, {
     move(point) {

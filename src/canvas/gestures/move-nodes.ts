@@ -1,6 +1,7 @@
 import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { useGestures } from '../activity/gesture-store.ts';
+import { giveKeysTo } from '../focus/card-focus.ts';
 import { CLICK_DISTANCE, followPointer } from '../surface/follow-pointer.ts';
 import { onFrame } from '../surface/on-frame.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
@@ -31,7 +32,8 @@ export function startMovingNodes(
 
   const suppressChrome = () => {
     useGestures.setState({ suppressedChromeNodeIds: nodeIds });
-    (document.activeElement as HTMLElement | null)?.blur?.();
+    // By touch, no mouse event has given it the keys.
+    giveKeysTo(event.target as Element);
   };
   useGestures.setState({ suppressedChromeNodeIds: [] });
   const hold = setTimeout(suppressChrome, HOLD_MS);

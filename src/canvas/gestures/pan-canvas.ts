@@ -1,18 +1,15 @@
 import type { ScreenPoint } from '../../document/places/points.ts';
 import { panViewport } from '../../document/places/viewport.ts';
 import { useGestures } from '../activity/gesture-store.ts';
-import { CLICK_DISTANCE, followPointer } from '../surface/follow-pointer.ts';
+import { followPointer } from '../surface/follow-pointer.ts';
 import { screenPointOf, setViewportWithResistance } from '../surface/surface-element.ts';
 
 /** Moves the view with the pointer. A press that didn't move calls `onClick`. */
 export function startPanning(event: PointerEvent, onClick?: (point: ScreenPoint) => void) {
-  const start = screenPointOf(event);
-  let last = start;
+  let last = screenPointOf(event);
   let isCanvasPanning = false;
   followPointer(event, {
     move(point) {
-      const distance = Math.hypot(point.x - start.x, point.y - start.y);
-      if (!isCanvasPanning && distance < CLICK_DISTANCE) return;
       if (!isCanvasPanning) useGestures.setState({ isCanvasPanning: true });
       isCanvasPanning = true;
       const [dx, dy] = [point.x - last.x, point.y - last.y];

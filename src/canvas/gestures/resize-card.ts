@@ -25,8 +25,6 @@ export function startResizing(event: PointerEvent, id: string) {
   card.dataset.resizing = 'true';
   followPointer(event, {
     move({ x }) {
-      // A press without a move must not store a width.
-      if (x === start.x && customWidth === undefined) return;
       customWidth = resizedWidth(startWidth, x - start.x, canvas.getState().viewport.zoom);
       card.style.width = `${customWidth}px`;
     },

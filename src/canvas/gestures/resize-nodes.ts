@@ -27,14 +27,14 @@ export function startResizingNodes(event: PointerEvent, nodeIds: readonly string
     canvas.edit({ kind: 'patch-each', patches }, mark);
   };
   const unsubscribe = canvas.subscribe((state, before) => {
-    if (state.viewport !== before.viewport) resize();
+    const { isResizingNodes } = useGestures.getState();
+    if (isResizingNodes && state.viewport !== before.viewport) resize();
   });
-  useGestures.setState({ isResizingNodes: true });
-  resize();
 
   followPointer(event, {
     move(point) {
       last = point;
+      useGestures.setState({ isResizingNodes: true });
       resize();
     },
     end() {

@@ -19,7 +19,7 @@ export function startSelection(event: PointerEvent) {
       x: start.x + viewport.x - before.viewport.x,
       y: start.y + viewport.y - before.viewport.y,
     };
-    show();
+    if (useGestures.getState().selectionBox) show();
   });
 
   canvas.select([]);
@@ -30,8 +30,9 @@ export function startSelection(event: PointerEvent) {
     },
     end(_point, cancelled) {
       unsubscribe();
+      const isDrawn = useGestures.getState().selectionBox !== undefined;
       useGestures.setState({ selectionBox: undefined });
-      if (!cancelled && (start.x !== end.x || start.y !== end.y)) canvas.select(inside(start, end));
+      if (isDrawn && !cancelled) canvas.select(inside(start, end));
     },
   });
 }

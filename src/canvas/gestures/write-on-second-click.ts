@@ -1,6 +1,8 @@
 import type { MouseEvent, PointerEvent } from 'react';
 import { canvas, isOnlySelected } from '../../document/store.ts';
 import { useGestures } from '../activity/gesture-store.ts';
+import { giveKeysTo } from '../focus/card-focus.ts';
+import { writeOn } from '../focus/prompt-cursor.ts';
 
 type Field = HTMLTextAreaElement;
 
@@ -26,14 +28,27 @@ export const writeOnSecondClick = {
   onMouseDown(event: MouseEvent<Field>) {
     if (isWriting(event.currentTarget)) return;
     event.preventDefault();
-    (document.activeElement as HTMLElement | null)?.blur();
+    giveKeysTo(event.currentTarget);
   },
   onClick(event: MouseEvent<Field>) {
     const field = event.currentTarget;
     const wasDragged = useGestures.getState().suppressedChromeNodeIds.includes(nodeOf(field));
-    if (isWriting(field) || pressed !== field || wasDragged || !isSelectedAlone(field)) return;
+    if (isWriting(field) || wasDragged || !isSelectedAlone(field)) return;
+    if (pressed !== field) return correctByNextKey(field);
     const caret = document.caretPositionFromPoint(event.clientX, event.clientY);
     field.focus({ preventScroll: true });
     if (caret?.offsetNode === field) field.setSelectionRange(caret.offset, caret.offset);
   },
 };
+
+/** Whoever has just clicked on words means them with Backspace, and not their card. */
+function correctByNextKey(field: Field) {
+  const waiting = new AbortController();
+  const { signal } = waiting;
+  const onKey = ({ key }: KeyboardEvent) => {
+    waiting.abort();
+    if (key === 'Backspace' && field.value && isSelectedAlone(field)) writeOn(field);
+  };
+  window.addEventListener('keydown', onKey, { capture: true, signal });
+  window.addEventListener('pointerdown', () => waiting.abort(), { capture: true, signal });
+}

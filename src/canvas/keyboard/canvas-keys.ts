@@ -12,8 +12,16 @@ import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import { writeContent } from '../actions/write-content.ts';
 import { openMenu } from '../activity/menu-store.ts';
-import { cardIdOf, focusCard, focusedCardId, goToNode, showFocus } from '../focus/card-focus.ts';
+import {
+  cardIdOf,
+  cardOf,
+  focusCard,
+  focusedCardId,
+  goToNode,
+  showFocus,
+} from '../focus/card-focus.ts';
 import { lastCardId, nodeToReturnTo, noteTabbedOut } from '../focus/last-card.ts';
+import { writeOn } from '../focus/prompt-cursor.ts';
 import { type Direction, nodeTowards, readingOrder } from '../focus/reading-order.ts';
 import { tabStopsIn } from '../focus/tab-stops.ts';
 import { setViewportWithResistance, surfaceSize } from '../surface/surface-element.ts';
@@ -100,7 +108,7 @@ function handleOnCard(event: KeyboardEvent<HTMLElement>) {
   if (arrow && isModified) return goTowards(arrow, id, shiftKey);
   if (isModified) return false;
   // The field that opens receives this key press, so that no letter is lost.
-  if (id && key.length === 1 && key !== ' ' && beginText(id)) return false;
+  if (id && key.length === 1 && writeText(id, event)) return false;
   if (arrow) move(arrow, id, event);
   else if (key === '+' || key === '=') zoom(ZOOM_STEP);
   else if (key === '-') zoom(1 / ZOOM_STEP);
@@ -110,13 +118,20 @@ function handleOnCard(event: KeyboardEvent<HTMLElement>) {
   return true;
 }
 
-/** Opens the field of a new text node when somebody starts to type. Answers false for any other card. */
-function beginText(id: string) {
-  const state = canvas.getState();
+/**
+ * Whoever types at a selected text node writes: in the field that opens, or at the end of what is there.
+ * Answers whether the key is for the text.
+ */
+function writeText(id: string, { key, shiftKey }: KeyboardEvent) {
   const node = canvas.getNode(id);
-  const isNew = node?.type === 'Text' && node.textMode !== 'editing' && isOnlySelected(state, id);
-  if (isNew) writeContent.run({ nodeIds: [id] });
-  return isNew;
+  if (node?.type !== 'Text' || !isOnlySelected(canvas.getState(), id)) return false;
+  const field = cardOf(id)?.querySelector('textarea');
+  // With Shift, Space takes the node out of the selection.
+  const isForCanvas = key === ' ' && (shiftKey || !field?.value);
+  if (isForCanvas || node.status === 'loading') return false;
+  if (field) writeOn(field);
+  else writeContent.run({ nodeIds: [id] });
+  return true;
 }
 
 function goTowards(direction: Direction, id: string | undefined, isAdded: boolean) {

@@ -1,14 +1,15 @@
 import { isModalOpen, isTextEntryTarget } from '../../ui/key-target.ts';
-import { hasCanvasKeys, KEY_PLACES } from '../focus/card-focus.ts';
+import { giveKeysTo, hasCanvasKeys, KEY_PLACES, unmarkWords } from '../focus/card-focus.ts';
 import { focusPrompt } from '../focus/prompt-cursor.ts';
 
 /** The fields that store each letter at once. Others, such as names, store their text when they are left. */
 const WRITTEN = 'textarea, input[type="url"], [contenteditable="true"]';
 
 /**
- * The browser gives the focus, and with it the next key, to each button that is pressed. Here the person goes
- * on with the text: with that of the card's panel, or with the one that had the focus. And a press on a bar
- * over the canvas leaves the keys to the canvas. Returns the function that stops listening.
+ * The keys go to what was pressed last. The browser would give them to the pressed button alone, or leave them
+ * where they were. Here they go to the card whose name, button or picture is pressed, or to the text of the
+ * pressed panel. A press on a bar over the canvas leaves them where they are. Returns the function that stops
+ * listening.
  */
 export function keepFocusAtPress() {
   const listening = new AbortController();
@@ -19,8 +20,11 @@ export function keepFocusAtPress() {
   };
   const onPress = (event: MouseEvent) => {
     const pressed = event.target as Element;
+    // The second press of a double click, on what has appeared under the pointer since, means nothing.
+    if (event.defaultPrevented) return;
     if (isModalOpen() || isForText(pressed)) return;
     const place = pressed.closest(`${KEY_PLACES}, [popover]`);
+    if (!place && pressed.closest('#canvas-background')) return pressCanvas(event, pressed);
     const panel = pressed.closest('[data-testid="node-controls"]');
     const isInPanel = panel !== null && place?.contains(panel);
     // By touch, the text would bring up the keyboard on the screen.
@@ -32,14 +36,24 @@ export function keepFocusAtPress() {
   return () => listening.abort();
 }
 
+function pressCanvas(event: MouseEvent, pressed: Element) {
+  // The middle button only moves the view.
+  if (event.button === 1) return;
+  // A player uses some keys itself, and the browser gives it the focus.
+  if (pressed.matches('video, audio')) return unmarkWords();
+  event.preventDefault();
+  const body = document.activeElement?.closest('[data-card-body]');
+  const isBesideText = isWriting() && pressed.closest('button') && body?.contains(pressed);
+  if (!isBesideText) giveKeysTo(pressed);
+}
+
 /** Whether a press puts a cursor into a field here, or marks words to copy them. */
 const isForText = (pressed: Element) =>
   isTextEntryTarget(pressed) ||
   (!pressed.closest('button') && getComputedStyle(pressed).userSelect === 'text');
 
 /** Whether the focus stays where it is when a button in this place is pressed. */
-function isKept(place: Element | null) {
-  const { activeElement } = document;
-  const isWriting = activeElement?.matches(WRITTEN) ?? false;
-  return place ? isWriting && place.contains(activeElement) : isWriting || hasCanvasKeys();
-}
+const isKept = (place: Element | null) =>
+  place ? isWriting() && place.contains(document.activeElement) : isWriting() || hasCanvasKeys();
+
+const isWriting = () => document.activeElement?.matches(WRITTEN) ?? false;

@@ -1,21 +1,24 @@
-import { useCallback, useRef, useState } from 'react';
+import { type MouseEvent, useCallback, useRef, useState } from 'react';
 
 interface EditableNameProps {
   name: string;
   /** The name of the text field for screen readers. */
   label: string;
   hint?: string;
+  /** One click opens the field. Otherwise it selects the named thing, and a double click opens the field. */
+  opensAtOnce?: boolean;
   testId: string;
   className?: string;
   inputClassName?: string;
   onRename(name: string): void;
 }
 
-/** A name that can be edited after a double click. */
+/** A name that can be edited in place. */
 export function EditableName({
   name,
   label,
   hint = 'Double-click to edit',
+  opensAtOnce = false,
   testId,
   className,
   inputClassName,
@@ -37,10 +40,9 @@ export function EditableName({
         aria-description="Enter to rename"
         data-testid={testId}
         ref={returnFocus}
-        // One click selects the named thing; a double click or Enter opens the field.
         onClick={({ detail }) => {
           isByKeys.current = detail === 0;
-          if (detail !== 1) setTyped(name);
+          if (opensAtOnce || detail !== 1) setTyped(name);
         }}
       >
         {name}
@@ -62,6 +64,7 @@ export function EditableName({
       value={typed}
       onChange={(event) => setTyped(event.target.value)}
       onPointerDown={(event) => event.stopPropagation()}
+      onMouseDown={keepMarked}
       onBlur={() => {
         isByKeys.current = false;
         commit();
@@ -76,6 +79,13 @@ export function EditableName({
     />
   );
 }
+
+/** The second press of the double click that has opened the field would mark only a word. */
+const keepMarked = (event: MouseEvent<HTMLInputElement>) => {
+  const { selectionStart, selectionEnd, value } = event.currentTarget;
+  const isAllMarked = selectionStart === 0 && selectionEnd === value.length;
+  if (event.detail > 1 && isAllMarked) event.preventDefault();
+};
 
 /**
  * Defined outside of the component: a new function on each render would select the text again at each

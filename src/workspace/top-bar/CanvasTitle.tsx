@@ -12,7 +12,8 @@ export function CanvasTitle() {
         <EditableName
           name={title}
           label="Canvas title"
-          hint="Double-click to rename"
+          hint="Click to rename"
+          opensAtOnce
           testId="topbar-title"
           className={styles.title}
           inputClassName={styles.titleField}

@@ -1,0 +1,155 @@
+import type { Locator, Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { Canvas } from '../src/document/store.ts';
+import { openCanvasPage } from './kit/canvas-browser.ts';
+
+declare const canvas: Canvas;
+
+/** A press lasts a moment, and the pointer isn't quite steady: whatever is under it has to bear that. */
+let opened: Awaited<ReturnType<typeof openCanvasPage>>;
+let page: Page;
+
+beforeAll(async () => {
+  opened = await openCanvasPage('canvas=clips&view=20,40,0.55', {
+    viewport: { width: 1440, height: 900 },
+    reducedMotion: 'no-preference',
+  });
+  page = opened.page;
+});
+afterAll(() => opened?.close());
+beforeEach(() => page.mouse.move(0, 0));
+
+const card = (id: string) => page.locator(`[data-testid=canvas-node][data-node-id="${id}"]`);
+const body = (id: string) => card(id).locator('[data-card-body]');
+const state = () => page.evaluate(() => canvas.getState());
+const selected = async () => (await state()).selectedNodeIds;
+const isPaused = (id: string) =>
+  card(id)
+    .locator('video, audio')
+    .evaluate((media: { paused?: boolean }) => media.paused);
+
+/** A spot of an element: (0.5, 0.5) is its middle. */
+async function spotOf(element: Locator, x = 0.5, y = 0.5) {
+  const box = (await element.boundingBox())!;
+  return { x: box.x + x * box.width, y: box.y + y * box.height };
+}
+
+async function press({ x, y }: { x: number; y: number }, dx = 1, dy = 0) {
+  await page.mouse.move(x - 30, y - 20, { steps: 4 });
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.waitForTimeout(90);
+  await page.mouse.move(x + dx, y + dy, { steps: Math.max(1, Math.abs(dx) / 10) });
+  await page.mouse.up();
+}
+
+test('an unsteady click at the edge of the window moves nothing', async () => {
+  await opened.open('canvas=empty&view=0,0,1');
+  await page.evaluate(`canvas.edit({ kind: 'add', nodes: [
+    { id: 'a', type: 'Text', x: 960, y: 300, parentIds: [], status: 'idle', prompt: '', model: '' },
+  ] })`);
+  const { viewport } = await state();
+  await press({ x: 700, y: 892 });
+  await press({ x: 8, y: 500 });
+  await page.evaluate(`canvas.select(['a'])`);
+  await press(await spotOf(card('a').getByTestId('node-connector-right')));
+  await page.getByTestId('context-menu-node-connector').waitFor();
+  expect((await state()).viewport).toEqual(viewport);
+});
+
+describe('clips', () => {
+  beforeEach(() => opened.open('canvas=clips&view=20,40,0.55'));
+
+  test('a clip is selected and dragged by its lower third as by any other spot', async () => {
+    const low = await spotOf(body('done'), 0.5, 0.85);
+    await press(low);
+    await page.waitForTimeout(600);
+    expect(await selected()).toEqual(['done']);
+    await card('done').getByTestId('node-controls').waitFor();
+
+    const place = async () => (await body('upright').boundingBox())!.x;
+    const before = await place();
+    await press(await spotOf(body('upright'), 0.5, 0.85), 110, 0);
+    const after = await place();
+    expect(after).toBeGreaterThan(before + 60);
+    await page.mouse.move(700, 700);
+    expect(await place()).toBe(after);
+  });
+
+  test('the play mark plays at once, and another clip then pauses', async () => {
+    await press(await spotOf(body('done')));
+    await expect.poll(() => isPaused('done')).toBe(false);
+    await press(await spotOf(body('upright')));
+    await expect.poll(() => isPaused('upright')).toBe(false);
+    expect(await isPaused('done')).toBe(true);
+  });
+
+  test('a clip on the canvas is silent while the viewer shows it', async () => {
+    await body('done').dblclick();
+    await page.waitForTimeout(700);
+    expect(await isPaused('done')).toBe(true);
+  });
+});
+
+describe('the keys go to what was pressed last', () => {
+  const words = () => card('text-full').getByTestId('text-node-input');
+  const ids = async () => (await state()).nodes.map(({ id }) => id);
+
+  beforeEach(async () => {
+    await opened.open('canvas=states&view=20,40,0.4');
+    const patch = { prompt: 'A boat' };
+    await page.evaluate(
+      `canvas.edit(${JSON.stringify({ kind: 'patch', id: 'text-writing', patch })})`,
+    );
+    // The cursor is in the text of another card, with some of its words marked.
+    await words().click();
+    await words().click();
+    await page.keyboard.press('Control+a');
+  });
+
+  test.each<[string, string, (of: Locator) => Locator]>([
+    ['its name', 'image-done', (of) => of.getByTestId('node-title')],
+    ['its picture', 'image-done', (of) => of.getByAltText('Generated')],
+    ['its number', 'image-stack', (of) => of.getByTestId('node-result-counter')],
+    ['the words of a text', 'text-writing', (of) => of.getByTestId('text-node-input')],
+  ])('%s means the card', async (_, id, part) => {
+    await press(await spotOf(part(card(id))));
+    await page.evaluate(`addEventListener('copy', (event) => (copy = event), { once: true })`);
+    await page.keyboard.press('Control+c');
+    expect(await page.evaluate('copy.defaultPrevented')).toBe(true);
+    const before = await ids();
+    await page.keyboard.press('Control+d');
+    expect(await ids()).toHaveLength(before.length + 1);
+    await page.keyboard.press('Delete');
+    expect(await ids()).toEqual(before);
+  });
+
+  test('the arrow to the next picture means the card, too', async () => {
+    await press(await spotOf(card('image-stack').getByTestId('node-title')));
+    await card('image-stack').getByTestId('node-result-next').click();
+    await page.keyboard.press('Delete');
+    expect(await ids()).not.toContain('image-stack');
+  });
+
+  test('letters and Backspace go on at the end of a clicked text', async () => {
+    await press(await spotOf(card('image-done')));
+    await press(await spotOf(words()));
+    await page.keyboard.press('Backspace');
+    await page.keyboard.type('! A boat');
+    await expect.poll(() => words().inputValue()).toMatch(/on the lake! A boat$/);
+    await page.keyboard.press('Escape');
+    await page.keyboard.type(' waits');
+    await expect.poll(() => words().inputValue()).toMatch(/A boat waits$/);
+
+    await press(await spotOf(card('image-done')));
+    await press(await spotOf(words()));
+    await page.keyboard.press('Delete');
+    expect(await ids()).not.toContain('text-full');
+  });
+
+  test('after its name, Backspace removes a text card', async () => {
+    await press(await spotOf(card('text-full').getByTestId('node-title')));
+    await page.keyboard.press('Backspace');
+    expect(await ids()).not.toContain('text-full');
+  });
+});
