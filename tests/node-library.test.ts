@@ -114,6 +114,16 @@ test('a group is kept as a blueprint, renamed, and placed twice in another proje
   await card.dragTo(find('canvas-background'), { targetPosition: { x: 900, y: 600 } });
   await expect.poll(() => find('canvas-node').count()).toBe(2);
   await expect.poll(() => find('blueprint-ghost-hint').count()).toBe(0);
+  const otherNews = find('alert').filter({ hasNotText: 'among your blueprints' });
+  expect(await otherNews.count()).toBe(0);
+
+  // Whoever lets go of it beside the canvas doesn't want it.
+  await find('toolbar-blueprint').click();
+  await card.dragTo(find('toolbar-add'));
+  await mouse.move(700, 300);
+  await find('blueprint-panel').waitFor({ state: 'detached' });
+  await mouse.move(710, 310);
+  expect(await find('blueprint-ghost-hint').count()).toBe(0);
 
   // A quick hand lets go before it is read.
   await keyboard.press('Control+Z');

@@ -32,6 +32,15 @@ export async function startPlacingBlueprint(id: string) {
   if (isAwaited()) setState({ blueprint, point });
 }
 
+/**
+ * Starts placing a blueprint that is dragged out of its panel. The panel closes meanwhile, and a removed
+ * element hears nothing of the drag's end. The pointer's next movement only comes after it.
+ */
+export function dragBlueprint(id: string) {
+  window.addEventListener('pointermove', stopPlacingBlueprint, { capture: true, once: true });
+  return startPlacingBlueprint(id);
+}
+
 export const moveBlueprint = (point: CanvasPoint) => setState({ point });
 
 export function stopPlacingBlueprint() {
@@ -40,12 +49,13 @@ export function stopPlacingBlueprint() {
 }
 
 /** Places a dragged blueprint. A quick drop may come before the blueprint has loaded. */
-export async function placeDraggedBlueprint(id: string, point: CanvasPoint) {
-  if (getState().blueprint?.id === id) return instantiateBlueprintAt(point);
-  const { openings } = canvas.getState();
-  const blueprint = await fetchBlueprintById(id);
-  if (canvas.getState().openings !== openings) return;
-  setState({ blueprint });
+export async function placeDraggedBlueprint(id: string, point: CanvasPoint): Promise<void> {
+  if (getState().blueprint?.id !== id) {
+    const { openings } = canvas.getState();
+    const blueprint = await fetchBlueprintById(id);
+    if (canvas.getState().openings !== openings) return;
+    setState({ blueprint });
+  }
   instantiateBlueprintAt(point);
 }
 

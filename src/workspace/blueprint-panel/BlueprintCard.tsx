@@ -5,8 +5,8 @@ import { countWithNoun } from '../../../shared/count.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import {
   BLUEPRINT_TYPE,
+  dragBlueprint,
   startPlacingBlueprint,
-  stopPlacingBlueprint,
 } from '../../canvas/blueprints/placing.ts';
 import { UNNAMED_BLUEPRINT } from '../../document/files/blueprints.ts';
 import { showOutcome } from '../../ui/alerts.tsx';
@@ -46,11 +46,10 @@ export function BlueprintCard({ blueprint }: { blueprint: ListedBlueprint }) {
         onDragStart={({ dataTransfer }) => {
           dataTransfer.setData(BLUEPRINT_TYPE, id);
           dataTransfer.effectAllowed = 'copy';
-          showOutcome(startPlacingBlueprint(id));
+          showOutcome(dragBlueprint(id));
           // The browser ends a drag when its element is removed, so the panel closes a moment later.
           setTimeout(closeSidePanel);
         }}
-        onDragEnd={stopPlacingBlueprint}
       >
         <span className={styles.cover}>
           {cover ? (
