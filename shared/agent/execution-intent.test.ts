@@ -16,6 +16,11 @@ test.each([
   'cancel that and do not queue it again',
   "Make a picture of a lighthouse, but don't generate it yet",
   "I need a clip for the intro. Don't generate anything yet",
+  'Mach ein Bild von einem Leuchtturm, aber noch nicht generieren',
+  'Prépare une image de phare, mais ne la génère pas encore',
+  'Prepara un video del puerto, pero no lo generes todavía',
+  'Подготовь картинку маяка, но пока не генерируй',
+  '准备一张灯塔的图片，先不要生成',
 ])('declines a generation, or wants nodes alone: %s', (message) => {
   expect(parseExecutionIntent(message)).toBe('setup_only');
 });
@@ -58,6 +63,8 @@ test.each([
   ['a talk', 'Run through the shots with me'],
   ['a node and its clip', 'place a video node next to it and start it'],
   ['German', 'generate bitte erst morgen'],
+  ['one of two', 'Den Fuchs noch nicht generieren, mach erst die Eule'],
+  ['a complaint', 'Das ist noch nicht gut, mach es neu'],
   ['Chinese', '不要 generate'],
   ['words', 'Generate titles for all shots'],
   ['words', 'Generate a tagline for the wolf clip'],

@@ -1,4 +1,5 @@
 import { leavesDoubt, spokenWords } from './message-words.ts';
+import { readLanguage } from './spoken-words.ts';
 
 /**
  * What the words of a message say about generating: "generate" orders it, "setup_only" declines it or
@@ -128,5 +129,14 @@ export function parseExecutionIntent(message: unknown): ExecutionIntent {
   const others = parts.filter((part) => !ASKS_FOR_NODES.test(part));
   const isForNodesAlone =
     others.length < parts.length && others.every((part) => LAYS_OUT.test(part));
-  return isForNodesAlone ? 'setup_only' : 'open';
+  return isForNodesAlone || isPostponed(words) ? 'setup_only' : 'open';
+}
+
+/** Whether the message postpones the generation in another language, and orders no other one after that. */
+function isPostponed(words: string) {
+  const says = readLanguage(words);
+  const parts = partsOf(words);
+  const last = parts.findLastIndex((part) => says(part, 'waits'));
+  const rest = parts.slice(last + 1);
+  return last >= 0 && !rest.some((part) => says(part, 'makes') || says(part, 'only'));
 }

@@ -9,6 +9,8 @@ interface WordLists {
   deletes: string;
   /** Something is to be made. */
   makes?: string;
+  /** Nothing is to be generated yet. For English, `execution-intent.ts` knows more. */
+  waits?: string;
   /** Another take of the same is wanted. */
   again?: string;
   /** Something is to be changed, or the message asks a question. */
@@ -41,6 +43,8 @@ const LANGUAGES: Readonly<Record<string, WordLists>> = {
       'lösch, lösche, löschen, gelöscht, entfern, entferne, entfernen, weg, raus, wirf, schmeiß, schmeiss, verwirf, aufräumen, räum auf, räume auf, leere, leeren, ersetze, ersetzen',
     makes:
       'mach, mache, machen, erzeuge, erzeugen, generiere, generieren, erstelle, erstellen, zeichne, male',
+    waits:
+      'noch nicht generieren, noch nicht erzeugen, noch nicht rendern, noch nicht starten, noch nichts generieren, noch nichts erzeugen, generiere noch nicht, generiere noch nichts, generier noch nichts, generiere es noch nicht, generier es noch nicht, ohne zu generieren, ohne es zu generieren',
     again: 'nochmal, noch mal, noch einmal, nochmals, erneut, wieder, neu, von vorn, neuer versuch',
     changes:
       'setz, setze, füge, füg, ergänze, schreib, schreibe, ändere, änder, tausche, benenne, welche, welcher, welches, was, warum, wieso, wie',
@@ -52,6 +56,8 @@ const LANGUAGES: Readonly<Record<string, WordLists>> = {
     deletes:
       'supprime, supprimer, supprimez, efface, effacer, effacez, enlève, enlever, enlevez, retire, retirer, retirez, jette, jeter, jetez, vire, vide, vider, nettoie, nettoyer, remplace, remplacer, poubelle',
     makes: 'fais, faire, faites, crée, créer, créez, génère, générer, dessine, lance',
+    waits:
+      'génère pas encore, lance pas encore, générer pas encore, génère rien, sans générer, sans la générer, sans le générer',
     again:
       'encore, encore une fois, de nouveau, à nouveau, refais, refaire, refaites, recommence, relance, autre essai, autre version',
     changes:
@@ -64,6 +70,8 @@ const LANGUAGES: Readonly<Record<string, WordLists>> = {
     deletes:
       'borra, borrar, bórralo, bórrala, borre, borro, elimina, eliminar, elimínalo, elimine, elimino, quita, quitar, quítalo, quite el, quite la, suprime, tira, vacía, vaciar, limpia, limpiar, reemplaza, sustituye',
     makes: 'haz, hazme, hacer, crea, crear, genera, generar, dibuja',
+    waits:
+      'no generes todavía, no lo generes todavía, no la generes todavía, todavía no lo generes, no generes aún, no lo generes aún, aún no lo generes, no generes nada, sin generar, sin generarlo, sin generarla',
     again:
       'otra vez, de nuevo, nuevamente, repite, repetir, rehaz, rehacer, otro intento, otra versión',
     changes: 'pon, ponle, añade, agrega, escribe, cambia, renombra, cuál, cuáles, por qué, cuánto',
@@ -75,6 +83,8 @@ const LANGUAGES: Readonly<Record<string, WordLists>> = {
     deletes:
       'apaga, apagar, apague, apago, elimina, eliminar, elimine, exclui, excluir, exclua, excluo, remove, remover, remova, deleta, deletar, delete, tira, tirar, tire, limpa, limpar, limpe, esvazia, esvazie, substitui, substitua',
     makes: 'faz, faça, fazer, cria, crie, gera, gere, gerar, desenha, desenhe',
+    waits:
+      'não gere ainda, ainda não gere, não gera ainda, ainda não gera, não gere nada, sem gerar',
     again:
       'outra vez, de novo, novamente, refaz, refazer, refaça, repete, repetir, repita, mais uma vez',
     changes:
@@ -87,6 +97,8 @@ const LANGUAGES: Readonly<Record<string, WordLists>> = {
     deletes:
       'cancella, cancellare, cancellala, cancellalo, elimina, eliminare, eliminala, eliminalo, elimino, rimuovi, rimuovere, togli, togliere, toglila, butta, pulisci, svuota, sostituisci',
     makes: 'fai, fammi, fare, crea, creare, genera, generare, disegna',
+    waits:
+      'non generare ancora, non generarlo ancora, non generarla ancora, non generare nulla, non generare niente, senza generare, senza generarlo, senza generarla',
     again:
       'ancora, di nuovo, un altra volta, rifai, rifare, ripeti, ripetere, altro tentativo, altra versione',
     changes: 'metti, aggiungi, scrivi, cambia, rinomina, quale, quali, perché, quanto',
@@ -98,6 +110,7 @@ const LANGUAGES: Readonly<Record<string, WordLists>> = {
     deletes:
       'verwijder, verwijderen, wis, wissen, weg, weggooien, gooi, opruimen, ruim op, vervang',
     makes: 'maak, maken, genereer, teken',
+    waits: 'nog niet genereren, genereer nog niet, genereer nog niets, zonder te genereren',
     again: 'opnieuw, nog een keer, nogmaals, nog eens, herhaal',
     changes: 'zet, voeg, schrijf, verander, hernoem, welke, welk, wat, waarom, hoe',
     all: 'alle, alles, allebei, rest, andere, behalve, bewaar, houd',
@@ -108,6 +121,7 @@ const LANGUAGES: Readonly<Record<string, WordLists>> = {
     deletes:
       'usuń, usunąć, usuwaj, usuńcie, skasuj, skasować, wyrzuć, wyrzucić, wywal, wymaż, wyczyść, posprzątaj, zastąp',
     makes: 'zrób, zrobić, stwórz, wygeneruj, narysuj, przygotuj',
+    waits: 'jeszcze nie generuj, nie generuj jeszcze, na razie nie generuj, bez generowania',
     again: 'jeszcze raz, ponownie, od nowa, znowu, znów, powtórz, powtórzyć',
     changes: 'dodaj, wstaw, napisz, zmień, nazwij, który, która, które, co, dlaczego, jak',
     all: 'wszystko, wszystkie, oba, obie, reszta, resztę, inne, pozostałe, oprócz, poza, zostaw',
@@ -118,6 +132,7 @@ const LANGUAGES: Readonly<Record<string, WordLists>> = {
     deletes:
       'sil, silin, siler, silebilir, sileyim, silinsin, silelim, kaldır, kaldırın, kaldırır, at, temizle, boşalt',
     makes: 'yap, yapın, oluştur, üret, çiz, hazırla',
+    waits: 'henüz oluşturma, henüz üretme, şimdilik üretme, oluşturmadan, üretmeden',
     again: 'tekrar, yeniden, bir daha, baştan, tekrarla',
     changes: 'ekle, koy, yaz, değiştir, adlandır, hangi, hangisi, ne, neden, nasıl',
     all: 'hepsi, hepsini, bütün, tüm, diğer, diğerleri, diğerlerini, kalan, hariç, dışında',
@@ -128,6 +143,8 @@ const LANGUAGES: Readonly<Record<string, WordLists>> = {
     deletes:
       'удали, удалите, удалить, убери, уберите, убрать, сотри, сотрите, стереть, выкинь, выкинуть, выбрось, выбросить, очисти, очистить, замени, заменить',
     makes: 'сделай, сделайте, создай, сгенерируй, нарисуй, подготовь',
+    waits:
+      'пока не генерируй, ещё не генерируй, еще не генерируй, не генерируй пока, пока не запускай, без генерации',
     again: 'ещё раз, еще раз, снова, заново, опять, переделай, переделать, повтори, повторить',
     changes:
       'добавь, добавьте, поставь, напиши, измени, переименуй, какой, какая, какие, что, почему, как',
@@ -138,6 +155,7 @@ const LANGUAGES: Readonly<Record<string, WordLists>> = {
     usual: 'の, を, は, が, に, して, です, ます',
     deletes: '削除, 消し, 消す, 消去, 片付, いらない, 要らない, 捨て, 取り除, 外して',
     makes: '作って, 生成, 描いて, 作成',
+    waits: 'まだ生成しないで, 生成はまだ, 生成せずに, 生成しないで',
     again: 'もう一度, もう一回, 再度, 再生成, やり直, 作り直, 描き直',
     changes: '追加, 加えて, 入れて, 変えて, 変更, 書いて, どの, どれ, なぜ, どう, 何',
     all: '全部, すべて, 全て, 以外, 他の, ほかの, 残り, 残して',
@@ -147,6 +165,7 @@ const LANGUAGES: Readonly<Record<string, WordLists>> = {
     usual: '的, 把, 个, 一, 这, 了, 是, 请',
     deletes: '删除, 删掉, 刪除, 刪掉, 删了, 清除, 清空, 移除, 去掉, 扔掉, 不要了',
     makes: '做, 生成, 画, 制作, 创建',
+    waits: '先不要生成, 先别生成, 还不要生成, 暂时不要生成, 先不生成, 暂不生成',
     again: '重新, 再次, 再来, 再做, 重做, 重画, 重来, 再生成, 再试',
     changes: '加上, 添加, 加入, 放在, 写上, 改成, 换成, 改名, 哪, 什么, 为什么, 怎么',
     all: '全部, 所有, 其他, 其它, 其余, 除了, 都, 留下, 保留',
@@ -156,6 +175,7 @@ const LANGUAGES: Readonly<Record<string, WordLists>> = {
     usual: '이, 을, 를, 은, 는, 해줘',
     deletes: '삭제, 지워, 지우, 제거, 없애, 치워',
     makes: '만들어, 생성, 그려',
+    waits: '아직 생성하지, 생성하지 마',
     again: '다시, 한 번 더, 한번 더',
     changes: '추가, 넣어, 바꿔, 써줘, 어떤, 어느, 무엇, 왜, 어떻게',
     all: '모두, 전부, 모든, 나머지, 다른, 빼고, 제외',
@@ -166,6 +186,7 @@ const LANGUAGES: Readonly<Record<string, WordLists>> = {
     deletes:
       'احذف, احذفها, احذفه, أحذفها, أحذفه, أحذف, حذف, امسح, امسحها, امسحه, أزل, أزلها, أزله, تخلص, ارم',
     makes: 'اصنع, أنشئ, ارسم, ولد, جهز',
+    waits: 'لا تولد بعد, لا تولدها بعد, بدون توليد, دون توليد',
     again: 'مرة أخرى, من جديد, مجددا, أعد, كرر',
     changes: 'أضف, ضع, اكتب, غير, غيّر, استبدل, أي, ما, ماذا, لماذا, كيف',
     all: 'كل, جميع, كلها, الباقي, باقي, الأخرى, عدا, إلا, باستثناء',
@@ -218,6 +239,7 @@ const languages = Object.values(LANGUAGES).map(
     usual: readPhrases(lists.usual),
     deletes: readPhrases(lists.deletes),
     makes: readPhrases(lists.makes),
+    waits: readPhrases(lists.waits),
     again: readPhrases(lists.again),
     changes: readPhrases(lists.changes),
     all: readPhrases(lists.all),
