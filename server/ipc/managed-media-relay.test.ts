@@ -1,10 +1,14 @@
-import { afterEach, expect, test } from 'vitest';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
+import type { Upload } from '../../shared/services/provider-status.ts';
 import { startLocalService } from '../../shared/testing/local-service.ts';
 import {
   clearManagedProviderCredentials,
   installManagedProviderBootstrap,
 } from '../services/providers/managed-provider-credentials.ts';
-import { managedMediaRelay } from './managed-media-relay.ts';
+import { managedMediaReceiver, managedMediaRelay } from './managed-media-relay.ts';
 
 afterEach(clearManagedProviderCredentials);
 
@@ -42,4 +46,27 @@ test('sends nothing while nobody is signed in', async () => {
     code: 'REAUTHENTICATION_REQUIRED',
     statusCode: 401,
   });
+});
+
+test('a large order that is cancelled while it goes up never arrives', async () => {
+  const arrived = vi.fn();
+  const service = createServer((request) => request.once('data', () => request.pause()));
+  service.on('request', (request) => request.once('end', arrived)).listen(0, '127.0.0.1');
+  await once(service, 'listening');
+  onTestFinished(() => void service.close());
+  const url = `http://127.0.0.1:${(service.address() as AddressInfo).port}`;
+  installManagedProviderBootstrap({}, { idToken: 'token', backendBaseUrl: url });
+  const film = 'film'.repeat(8 * 1024 ** 2);
+  for (const send of [
+    (upload: Upload) => managedMediaRelay.createInteraction({ film }, upload),
+    (upload: Upload) =>
+      managedMediaReceiver('media').askGateway(url, { method: 'POST', body: film, upload }),
+  ]) {
+    const cancelling = new AbortController();
+    const order = send({ cancelSignal: cancelling.signal, onSlow() {}, onSent() {} });
+    await once(service, 'request');
+    cancelling.abort();
+    await expect(order).rejects.toThrow('Generation cancelled');
+  }
+  expect(arrived).not.toHaveBeenCalled();
 });

@@ -1,4 +1,5 @@
-import type { Dispatcher, RequestInit } from 'undici';
+import type { Dispatcher } from 'undici';
+import type { ServiceRequest } from './send-order.ts';
 
 /**
  * The longest wait for an answer. The backend ends its own requests after 25 minutes, and the
@@ -15,7 +16,7 @@ let connections: Dispatcher | undefined;
  */
 export async function fetchPatiently(
   address: string,
-  options: RequestInit = {},
+  { upload, ...options }: ServiceRequest = {},
   largestAnswer = LARGEST_ANSWER,
 ) {
   const { fetch } = await import('undici');
@@ -24,6 +25,14 @@ export async function fetchPatiently(
   connections ??= createConnections({ headersTimeout: MAX_ANSWER_MS, bodyTimeout: MAX_ANSWER_MS });
   const signal = options.signal ?? AbortSignal.timeout(MAX_ANSWER_MS);
   const dispatcher = options.dispatcher ?? connections;
-  const response = await fetch(address, { ...options, signal, dispatcher });
+  const request = { ...options, signal, dispatcher };
+  const response =
+    upload && options.body
+      ? await (await import('./send-order.ts')).sendOrder(
+          (order) => fetch(address, order),
+          request,
+          upload,
+        )
+      : await fetch(address, request);
   return boundedResponse(response, largestAnswer);
 }

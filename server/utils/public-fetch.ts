@@ -4,6 +4,7 @@ import { boundedResponse } from './bounded-response.ts';
 import { createConnections } from './connections.ts';
 import { fetchPatiently, MAX_ANSWER_MS } from './patient-fetch.ts';
 import { publicLookup, refusePrivateIp } from './public-address.ts';
+import type { ServiceRequest } from './send-order.ts';
 
 const CONNECT_TIMEOUT_MS = 30_000;
 
@@ -25,7 +26,7 @@ const MOST_HOPS = 5;
 export async function fetchFromService(
   service: string,
   address: string,
-  request: RequestInit = {},
+  request: ServiceRequest = {},
   largestAnswer = MAX_DOWNLOAD_BYTES,
 ): Promise<Response> {
   const answer = await fetchWithinHost(service, address, request, (target, options) =>
@@ -43,12 +44,12 @@ export async function fetchFromService(
 export async function fetchWithinHost(
   host: string,
   address: string,
-  request: RequestInit,
-  send: (target: string, request: RequestInit) => Promise<Response>,
+  request: ServiceRequest,
+  send: (target: string, request: ServiceRequest) => Promise<Response>,
 ): Promise<Response | string> {
   const origin = URL.parse(host)?.origin;
   let target = address;
-  let options: RequestInit = { ...request, redirect: 'manual' };
+  let options: ServiceRequest = { ...request, redirect: 'manual' };
   for (let hop = 0; hop < MOST_HOPS && URL.parse(target)?.origin === origin; hop += 1) {
     const response = await send(target, options);
     const location = response.headers.get('location');

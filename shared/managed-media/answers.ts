@@ -30,11 +30,20 @@ export async function readFields(response: Response, fallback: string) {
 export const errorTextOf = ({ error }: Fields) =>
   [fieldsOf(error).message, error].find((text) => typeof text === 'string') as string | undefined;
 
+/** The status of a service that has stopped waiting for the rest of a request. */
+const UPLOAD_TOO_SLOW = 408;
+
 export async function refusalOf(response: Response, fallback: string) {
   // If the connection breaks while the body is read, the status is still known.
   const body = await readBody(response).catch(() => '');
   const { status } = response;
   const reason = typeof body === 'string' ? unlessPage(body) : errorTextOf(fieldsOf(body));
+  if (status === UPLOAD_TOO_SLOW) {
+    return new Failure(
+      'The upload took too long, so nothing was ordered. Use fewer or smaller references, or a faster connection, and try again.',
+      { statusCode: status, code: 'UPLOAD_TOO_SLOW' },
+    );
+  }
   const retryAfterMs = retryAfterOf(response);
   return new Failure(
     sanitizeUntrustedErrorMessage(reason, { statusCode: status || 500, fallback }),

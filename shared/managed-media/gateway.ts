@@ -2,7 +2,7 @@ import type { Failure } from '../failure.ts';
 import type { Fields } from '../fields.ts';
 import { gatewayMetadataHeader } from '../gateway-metadata.ts';
 import { generationCancelled } from '../services/follow-task.ts';
-import { type PaidRequestOptions, paidRequest } from '../services/paid-request.ts';
+import { type PaidRequestOptions, paidRequest, type Upload } from '../services/paid-request.ts';
 import { withoutTrailingSlashes } from '../without-trailing-slashes.ts';
 import { readFields } from './answers.ts';
 import type { CredentialSource, ManagedMediaCredential, MediaReceiver } from './options.ts';
@@ -14,6 +14,8 @@ interface GatewayRequest {
   model?: string;
   /** Objects are sent as JSON. A request without a body is a GET request. */
   body?: object | FormData;
+  /** For an order. */
+  upload?: Upload;
 }
 
 export type Gateway = ReturnType<typeof createGateway>;
@@ -57,14 +59,15 @@ export function createGateway({
       method: content ? 'POST' : 'GET',
       headers: { ...content?.headers, ...requestHeaders(credential, request) },
       body: content?.body,
+      upload: request.upload,
     });
   }
 
   return {
     withCredentialRepair,
     send,
-    request: (request: GatewayRequest, cancelSignal?: AbortSignal) =>
-      withCredentialRepair((credential) => send(credential, request), cancelSignal),
+    request: (request: GatewayRequest) =>
+      withCredentialRepair((credential) => send(credential, request), request.upload?.cancelSignal),
   };
 }
 
@@ -105,14 +108,14 @@ function requestHeaders(
 
 /** Sends a paid request and returns the fields and headers of its answer. */
 export const submit = (
-  send: () => Promise<Response>,
+  send: (upload: Upload) => Promise<Response>,
   fallback: (status: number) => string,
   sending?: PaidRequestOptions,
 ): Promise<{ fields: Fields; headers: Headers }> =>
   paidRequest(
     'the model service',
-    async () => {
-      const response = await send();
+    async (upload) => {
+      const response = await send(upload);
       const fields = await readFields(response, fallback(response.status));
       return { fields, headers: response.headers };
     },

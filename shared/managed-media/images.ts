@@ -25,7 +25,7 @@ export async function requestImages(
       ? { path: '/v1/images/edits', body: editForm(gatewayId, request, inputs) }
       : { path: '/v1/images/generations', body: generationBody(gatewayId, request) };
   const { fields } = await submit(
-    () => gateway.request({ ...work, modality: 'image', model: gatewayId }, watch.cancelSignal),
+    (upload) => gateway.request({ ...work, modality: 'image', model: gatewayId, upload }),
     () => 'LiteLLM image generation failed.',
     watch,
   );

@@ -3,7 +3,7 @@ import { textOf } from '../fields.ts';
 import { takeSettingsFromSource } from '../models/source-settings.ts';
 import { taskEnded } from '../services/follow-task.ts';
 import { retryAfterOf } from '../services/http.ts';
-import { LONGEST_WAIT_MS, waitForTurn } from '../services/paid-request.ts';
+import { LONGEST_WAIT_MS, type Upload, waitForTurn } from '../services/paid-request.ts';
 import { readFields, receiveClip } from './answers.ts';
 import { type Gateway, submit } from './gateway.ts';
 import { interactionErrorMessage, interactionOutputVideo } from './omni-answer.ts';
@@ -38,14 +38,13 @@ export function createOmniTasks(
    */
   const throughRelay = (
     ask: (() => Promise<Response | undefined>) | undefined,
-    request: { path: string; model: string; body?: object },
-    cancelSignal?: AbortSignal,
+    request: { path: string; model: string; body?: object; upload?: Upload },
   ) =>
     gateway.withCredentialRepair(async (credential) => {
       const relayed = await ask?.();
       if (relayed && relayed.status !== 404 && relayed.status !== 405) return relayed;
       return gateway.send(credential, { ...request, modality: 'video' });
-    }, cancelSignal);
+    }, request.upload?.cancelSignal);
 
   return {
     kind: 'interactions',
@@ -67,11 +66,16 @@ export function createOmniTasks(
         : request;
       const body = omniBody(model, request.prompt, task, omniFormat(id, task, settings), media);
       const { createInteraction } = relay;
-      const relayed = createInteraction && (() => createInteraction(body));
       const { fields } = await submit(
-        () =>
+        (upload) =>
           fetchWithCapacityRetry(
-            () => throughRelay(relayed, { path: PATH, model, body }, watch.cancelSignal),
+            () =>
+              throughRelay(createInteraction && (() => createInteraction(body, upload)), {
+                path: PATH,
+                model,
+                body,
+                upload,
+              }),
             (ms) => waitForTurn('Video Omni', ms, watch, sleep),
           ),
         (status) =>

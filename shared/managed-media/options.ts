@@ -1,3 +1,4 @@
+import type { Upload } from '../services/provider-status.ts';
 import type { LibraryReader } from './data-urls.ts';
 import type { VideoInputPreparation } from './video-inputs.ts';
 
@@ -19,9 +20,13 @@ export interface CredentialSource {
 /** A result: a data URL, or a file that was written during the download. */
 export type ReceivedMedia = string | { path: string; mediaType: string };
 
+export interface GatewayOrder extends RequestInit {
+  upload?: Upload;
+}
+
 export interface MediaReceiver {
   /** Replaces `fetch` for requests to the gateway, whose answers can take long. */
-  askGateway?(url: string, request: RequestInit): Promise<Response>;
+  askGateway?(url: string, request: GatewayOrder): Promise<Response>;
   /** Replaces `fetch` for the addresses of results. */
   fetchLink?(url: string): Promise<Response>;
   /** Writes a clip to a file and returns its path. Without this, clips are kept in memory as texts. */
@@ -39,11 +44,11 @@ export interface ManagedAsset {
 
 /** Sends requests to the gateway through the account service. Returns the responses with any status. */
 export interface CloudRelay {
-  createVideo?(body: object): Promise<Response>;
+  createVideo?(body: object, upload: Upload): Promise<Response>;
   getVideoStatus?(taskId: string): Promise<Response>;
   getVideoContent?(taskId: string): Promise<Response>;
   /** If it returns undefined or status 404 or 405, the request is sent to the gateway directly. */
-  createInteraction?(body: object): Promise<Response | undefined>;
+  createInteraction?(body: object, upload: Upload): Promise<Response | undefined>;
   getInteractionStatus?(interactionId: string): Promise<Response | undefined>;
 }
 

@@ -32,10 +32,10 @@ export function createVeoTasks(
       const body = veoBody(model, request, image);
       const { createVideo } = relay;
       const { fields, headers } = await submit(
-        () =>
+        (upload) =>
           createVideo
-            ? gateway.withCredentialRepair(() => createVideo(body), watch.cancelSignal)
-            : gateway.request({ path: '/v1/videos', modality, model, body }, watch.cancelSignal),
+            ? gateway.withCredentialRepair(() => createVideo(body, upload), watch.cancelSignal)
+            : gateway.request({ path: '/v1/videos', modality, model, body, upload }),
         () => 'LiteLLM video generation failed.',
         watch,
       );

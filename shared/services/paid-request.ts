@@ -6,13 +6,13 @@ import { pause } from '../pause.ts';
 import { delayIn, plainWordsOf } from './answer-words.ts';
 import { MAY_HAVE_BEEN_CHARGED, NOTHING_CHARGED } from './charge-warning.ts';
 import { generationCancelled } from './follow-task.ts';
-import type { OrderWatch } from './provider-status.ts';
+import type { OrderWatch, Upload } from './provider-status.ts';
 import { findRefusal, longLimit, SERVICE_UNAVAILABLE } from './refusals.ts';
 import { shortReason } from './short-reason.ts';
 import { createWaitingLine } from './waiting-line.ts';
 
 export { MAY_HAVE_BEEN_CHARGED } from './charge-warning.ts';
-export type { OrderWatch };
+export type { OrderWatch, Upload };
 
 /** Error codes of requests that never reached the service. */
 const UNREACHABLE = [
@@ -65,12 +65,12 @@ function lineOf(service: string) {
  * Sends the request that orders a generation and costs money. If the answer is lost or the service
  * itself fails, the request is not repeated, because the work may have been done: the error then
  * says that it may have been charged. It is repeated only when the service refused it for a reason that
- * passes, and named the time to wait, since a refusal costs nothing. A cancelled order is not sent. Also
- * runs in the page.
+ * passes, and named the time to wait, since a refusal costs nothing. A cancelled order is not sent, and
+ * `send` ends its upload. Also runs in the page.
  */
 export async function paidRequest<Answer>(
   service: string,
-  send: () => Promise<Answer>,
+  send: (upload: Upload) => Promise<Answer>,
   { maxWaitMs = LONGEST_WAIT_MS, isFreeOnError = false, ...watch }: PaidRequestOptions = {},
 ): Promise<Answer> {
   if (watch.cancelSignal?.aborted) throw generationCancelled();
@@ -78,7 +78,7 @@ export async function paidRequest<Answer>(
   let waitedBefore: number | undefined;
   for (;;) {
     try {
-      return await send();
+      return await send(uploadTo(service, watch));
     } catch (thrown) {
       const error = thrown as Failure;
       const askedMs = askedWaitOf(error);
@@ -99,6 +99,14 @@ export async function paidRequest<Answer>(
     }
   }
 }
+
+const uploadTo = (service: string, { onStatus, cancelSignal }: OrderWatch): Upload => ({
+  cancelSignal,
+  onSlow: () =>
+    onStatus?.({ phase: 'uploading', label: 'Uploading', detail: `Sending files to ${service}` }),
+  onSent: () =>
+    onStatus?.({ phase: 'running', label: `Waiting on ${service}`, detail: 'All files are sent' }),
+});
 
 /** Waits before the next attempt, shows that to the person, and throws when they cancel. */
 export async function waitForTurn(

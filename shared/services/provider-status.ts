@@ -29,6 +29,16 @@ export interface ProviderStatusEvent {
 
 export type OnProviderStatus = (event: ProviderStatusEvent) => void;
 
+/** The way of an order to its service, which takes minutes for large files. */
+export interface Upload {
+  /** Aborted when the person cancels. It ends the upload; what has arrived can't be taken back. */
+  cancelSignal?: AbortSignal;
+  /** Called when the upload takes long. */
+  onSlow(): void;
+  /** Called when a long upload has ended. */
+  onSent(): void;
+}
+
 /** How a generation request reports its progress to the person, and how they can cancel it. */
 export interface OrderWatch {
   onStatus?: OnProviderStatus;

@@ -40,6 +40,7 @@ test.each<[code: string | undefined, status: number, answer: unknown, delayMs?: 
   ['model_unavailable', 400, told('The model `x` has been deprecated')],
   ['model_unavailable', 404, told('Unbekannt')],
   ['too_large', 413, 'Payload Too Large'],
+  ['upload_too_slow', 408, 'Request Timeout'],
   ['service_unavailable', 529, told('Overloaded', { type: 'overloaded_error' })],
   ['service_unavailable', 200, { code: 455, msg: 'Under maintenance' }],
   [undefined, 400, told('Etwas stimmt nicht')],

@@ -207,6 +207,14 @@ export const networkRefusal = (statusCode: number, answer: unknown) =>
     ? new Failure('The network or its VPN was refused.', { statusCode, code: NETWORK_REFUSED.code })
     : undefined;
 
+/** Of a service that has stopped waiting for the rest of an order. */
+const UPLOAD_TOO_SLOW: Refusal = {
+  code: 'upload_too_slow',
+  statuses: [408],
+  sentence: 'The upload to {service} took too long, so nothing was ordered.',
+  advice: 'Use fewer or smaller references, or a faster connection, then retry.',
+};
+
 /** The refusals by the code under which an error tells them to other processes. */
 const BY_CODE = new Map(
   [...REFUSALS, ...ACCOUNT_REFUSALS, NETWORK_REFUSED, LONG_LIMIT].map(
@@ -233,6 +241,7 @@ export function findRefusal({ message, code, statusCode, httpStatus, providerErr
   if (known) return known;
   const words = plainWordsOf([message, code, providerError]);
   const status = statusCode ?? Number(httpStatus);
+  if (status === 408) return UPLOAD_TOO_SLOW;
   return (
     REFUSALS.find(({ signs }) => signs?.test(words)) ??
     findAccountRefusal([message, providerError]) ??

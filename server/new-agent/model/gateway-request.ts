@@ -6,11 +6,11 @@ import {
   getManagedProviderCredential,
   hasSignedOut,
 } from '../../services/providers/managed-provider-credentials.ts';
+import { bodyInPieces } from '../../utils/body-in-pieces.ts';
 import type { ModelRequest } from '../model-parts.ts';
 import { accessOf, type GatewayCredential, repairCredential } from './gateway-credential.ts';
 import { keyScopeOf, type ManagedModelOptions } from './model-options.ts';
 import { normalizeManagedChatRequestBody } from './request-body.ts';
-import { watchedUpload } from './watched-upload.ts';
 
 type Sending = Pick<ModelRequest, 'headers' | 'signal' | 'onSending'>;
 
@@ -45,7 +45,7 @@ export function createGatewayRequest(
     const text = JSON.stringify(adjusted, wholeLetters);
     const send = async ({ apiKey, baseURL }: Pick<GatewayCredential, 'apiKey' | 'baseURL'>) => {
       const post = () => {
-        const { length, ...upload } = watchedUpload(text, () => onSending?.());
+        const { length, ...upload } = bodyInPieces(text, () => onSending?.());
         const given = { ...credential.headers, ...headers, 'Content-Length': String(length) };
         return fetch(`${baseURL}/chat/completions`, {
           method: 'POST',

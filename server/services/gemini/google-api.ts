@@ -1,13 +1,18 @@
-import type { Dispatcher, RequestInit, Response } from 'undici';
+import type { Dispatcher, Response } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, isObject } from '../../../shared/fields.ts';
 import { delayIn } from '../../../shared/services/answer-words.ts';
 import { retryAfterOf } from '../../../shared/services/http.ts';
-import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
+import {
+  type OrderWatch,
+  paidRequest,
+  type Upload,
+} from '../../../shared/services/paid-request.ts';
 import { networkRefusal } from '../../../shared/services/refusals.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { abortWhenSilent } from '../../utils/abort-when-silent.ts';
 import { fetchPatiently } from '../../utils/patient-fetch.ts';
+import type { ServiceRequest } from '../../utils/send-order.ts';
 import { modelEnded } from '../providers/failures.ts';
 
 const GOOGLE_API = 'https://generativelanguage.googleapis.com';
@@ -85,7 +90,7 @@ function maskProxyUrl(proxy: string) {
  */
 export async function fetchGoogleApi(
   address: string | URL,
-  options: RequestInit = {},
+  options: ServiceRequest = {},
 ): Promise<Response> {
   const { Headers } = await import('undici');
   const dispatcher = await getGoogleApiProxyAgent();
@@ -132,7 +137,7 @@ async function readAnswer({ body }: Response, onPart: () => void): Promise<unkno
   }
 }
 
-interface Question extends RequestInit {
+interface Question extends ServiceRequest {
   /** The beginning of the error message, such as "Gemini Files API upload failed". */
   failure: string;
   requestSummary?: object;
@@ -213,7 +218,7 @@ export async function sendPaidGoogleRequest(
     ...question,
   };
   try {
-    const send = () => askGoogle(googleApiAddress(path), request);
+    const send = (upload: Upload) => askGoogle(googleApiAddress(path), { ...request, upload });
     return await paidRequest('Google', send, { onStatus, cancelSignal });
   } catch (error) {
     throw isModelMissing(error as Failure) ? modelEnded('Google', replacementModel, error) : error;

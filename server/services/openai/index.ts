@@ -79,8 +79,9 @@ async function toForm(fields: Record<string, string | number>, images: string[])
 const submit = (path: string, apiKey: string, body: FormData | string, watch: OrderWatch) =>
   paidRequest(
     'OpenAI',
-    async () => {
+    async (upload) => {
       const response = await sendToService(openaiAddress(path), {
+        upload,
         method: 'POST',
         headers: {
           Authorization: `Bearer ${apiKey}`,

@@ -1,6 +1,10 @@
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, numberOf, textOf } from '../../../shared/fields.ts';
-import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
+import {
+  type OrderWatch,
+  paidRequest,
+  type Upload,
+} from '../../../shared/services/paid-request.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { askService, parseJson } from '../providers/ask-service.ts';
 
@@ -22,13 +26,18 @@ interface Question extends OrderWatch {
 
 export const askOpenRouter = (address: string, question: Question) =>
   question.body
-    ? paidRequest('OpenRouter', () => ask(address, question), question)
+    ? paidRequest('OpenRouter', (upload) => ask(address, question, upload), question)
     : ask(address, question);
 
-async function ask(address: string, { apiKey, label, body }: Question): Promise<Fields> {
+async function ask(
+  address: string,
+  { apiKey, label, body }: Question,
+  upload?: Upload,
+): Promise<Fields> {
   const { ok, statusCode, retryAfterMs, json } = await askService(address, {
     apiKey,
     body,
+    upload,
     headers: { Authorization: `Bearer ${apiKey}` },
   });
   const answer = asObject(json);

@@ -1,6 +1,8 @@
-import type { FormData, RequestInit } from 'undici';
+import type { FormData } from 'undici';
 import { retryAfterOf } from '../../../shared/services/http.ts';
+import type { Upload } from '../../../shared/services/provider-status.ts';
 import { networkRefusal } from '../../../shared/services/refusals.ts';
+import type { ServiceRequest } from '../../utils/send-order.ts';
 
 /** The time limit for free requests, which can be repeated. Others may be waiting for them. */
 const LONGEST_LOOK_MS = 60_000;
@@ -33,13 +35,19 @@ interface Question {
    * service has answered.
    */
   signal?: AbortSignal;
+  /** For a paid request. */
+  upload?: Upload;
 }
 
 /**
  * Sends a request to a service's own address. A redirect to another host gets neither the key nor
  * the body, and can't lead into the local network.
  */
-export async function sendToService(address: string, request: RequestInit, largestAnswer?: number) {
+export async function sendToService(
+  address: string,
+  request: ServiceRequest,
+  largestAnswer?: number,
+) {
   // Loaded with the first request, since loading it would delay the start.
   const { fetchFromService } = await import('../../utils/public-fetch.ts');
   return fetchFromService(address, address, request, largestAnswer);
@@ -48,11 +56,12 @@ export async function sendToService(address: string, request: RequestInit, large
 /** Sends one request to a provider and reads the answer. */
 export async function askService(
   address: string,
-  { apiKey, headers, body, method = body ? 'POST' : 'GET', signal }: Question,
+  { apiKey, headers, body, method = body ? 'POST' : 'GET', signal, upload }: Question,
 ): Promise<ServiceAnswer> {
   const isForm = body?.constructor.name === 'FormData';
   const response = await sendToService(address, {
     method,
+    upload,
     signal: signal ?? (body ? undefined : lookTimeout()),
     headers: { ...(!isForm && { 'Content-Type': 'application/json' }), ...headers },
     body: isForm ? (body as FormData) : body && JSON.stringify(body),

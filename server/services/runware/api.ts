@@ -1,6 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
 import { delayIn } from '../../../shared/services/answer-words.ts';
+import type { Upload } from '../../../shared/services/provider-status.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { askService, lookTimeout } from '../providers/ask-service.ts';
 
@@ -26,11 +27,13 @@ export async function askRunware(
   task: RunwareTask,
   apiKey: string,
   label: string,
+  upload?: Upload,
 ): Promise<RunwareAnswer> {
   const isOrder = task.taskType.endsWith('Inference');
   const { ok, statusCode, retryAfterMs, json } = await askService(runwareAddress(), {
     apiKey,
     body: [task],
+    upload,
     signal: isOrder ? undefined : lookTimeout(),
     headers: { Authorization: `Bearer ${apiKey}` },
   });

@@ -3,6 +3,7 @@ import {
   ANSWER_LOST,
   type OrderWatch,
   paidRequest,
+  type Upload,
 } from '../../../shared/services/paid-request.ts';
 import {
   askRunware,
@@ -33,8 +34,8 @@ export async function orderFromRunware(
     providerTaskId: task.taskUUID,
     providerTaskKind: RUNWARE_TASK,
   });
-  const send = async () => {
-    const answer = await askRunware(task, apiKey, label);
+  const send = async (upload: Upload) => {
+    const answer = await askRunware(task, apiKey, label, upload);
     const error = errorOf(answer, task.taskUUID);
     if (!error) return answer;
     const isRunning =

@@ -1,6 +1,10 @@
 import { Failure } from '../../../shared/failure.ts';
 import type { Fields } from '../../../shared/fields.ts';
-import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
+import {
+  type OrderWatch,
+  paidRequest,
+  type Upload,
+} from '../../../shared/services/paid-request.ts';
 import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
 import { parseDataUrl } from '../../utils/data-url.ts';
 import { askGoogle } from '../gemini/google-api.ts';
@@ -27,12 +31,19 @@ export function createClient(serviceAccountJson: string, location: Location) {
   const account = parseCredentials(serviceAccountJson);
   const project = `projects/${encodeURIComponent(account.projectId)}/locations/${location}`;
 
-  const send = (token: string, path: string, body?: object, longestSilenceMs?: number) =>
+  const send = (
+    token: string,
+    path: string,
+    body?: object,
+    longestSilenceMs?: number,
+    upload?: Upload,
+  ) =>
     askGoogle(`${hostOf(location)}/${path}`, {
       method: body ? 'POST' : 'GET',
       headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
       body: body && JSON.stringify(body),
       longestSilenceMs,
+      upload,
       failure: FAILURE,
     });
 
@@ -59,7 +70,7 @@ export function createClient(serviceAccountJson: string, location: Location) {
         const message = `Couldn't reach ${SERVICE}, so nothing was ordered. Check your connection and try again.`;
         throw new Failure(message, { code: 'SERVICE_UNREACHABLE', statusCode: 503, cause });
       });
-      const pay = () => send(token, `${project}/${path}`, body);
+      const pay = (upload: Upload) => send(token, `${project}/${path}`, body, undefined, upload);
       return paidRequest(SERVICE, pay, { onStatus, cancelSignal });
     },
   };

@@ -1,7 +1,11 @@
 import { Failure } from '../../../shared/failure.ts';
 import { joinSentences } from '../../../shared/failure-text.ts';
 import { asObject, fieldsOf } from '../../../shared/fields.ts';
-import { type OrderWatch, paidRequest } from '../../../shared/services/paid-request.ts';
+import {
+  type OrderWatch,
+  paidRequest,
+  type Upload,
+} from '../../../shared/services/paid-request.ts';
 import { askService, previewOf } from '../providers/ask-service.ts';
 import { requireSafeAddress } from '../xai-oauth/endpoints.ts';
 
@@ -28,13 +32,20 @@ export interface XaiAnswer {
 }
 
 export const askXai = (path: string, question: Question) =>
-  question.body ? paidRequest('xAI', () => ask(path, question), question) : ask(path, question);
+  question.body
+    ? paidRequest('xAI', (upload) => ask(path, question, upload), question)
+    : ask(path, question);
 
-async function ask(path: string, { apiKey, label, body, signal }: Question): Promise<XaiAnswer> {
+async function ask(
+  path: string,
+  { apiKey, label, body, signal }: Question,
+  upload?: Upload,
+): Promise<XaiAnswer> {
   const { ok, text, json, ...answered } = await askService(xaiAddress(path), {
     apiKey,
     body,
     signal,
+    upload,
     headers: { Accept: 'application/json', Authorization: `Bearer ${apiKey}` },
   });
   const answer: XaiAnswer | undefined = asObject(json);

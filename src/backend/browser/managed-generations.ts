@@ -15,9 +15,10 @@ import {
   remember,
 } from '../../../shared/managed-media/generation-runs.ts';
 import { createMorlavexManagedMediaClient } from '../../../shared/managed-media/morlavex-managed-media.ts';
+import type { GatewayOrder } from '../../../shared/managed-media/options.ts';
 import { pause } from '../../../shared/pause.ts';
 import { buildAuthHeaders } from '../../../shared/services/auth-headers.ts';
-import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
+import { MAY_HAVE_BEEN_CHARGED, type Upload } from '../../../shared/services/paid-request.ts';
 import { belongsToOrder, orderIdOf } from '../../../shared/variation-jobs.ts';
 import { pageSettings } from '../page-settings.ts';
 import { timeZone } from '../time-zone.ts';
@@ -30,6 +31,7 @@ import {
   onManagedSession,
   requireAvailableModel,
 } from './managed-session.ts';
+import { isLarge, sendOrder } from './send-order.ts';
 
 const INTERRUPTED = `The page was closed before the model service answered. ${MAY_HAVE_BEEN_CHARGED}`;
 
@@ -40,17 +42,19 @@ async function requireIdToken(purpose: string) {
 }
 
 /** `fetch` with a code for requests that were never sent because the computer is offline. */
-async function fetchOutside(url: string, request: RequestInit) {
+async function fetchOutside(url: string, { upload, ...request }: GatewayOrder) {
   const isOffline = !navigator.onLine;
   try {
-    return await fetch(url, request);
+    return await (upload && isLarge(request)
+      ? sendOrder(url, request, upload)
+      : fetch(url, request));
   } catch (error) {
     throw isOffline ? new TypeError(messageOf(error), { cause: { code: 'ENETUNREACH' } }) : error;
   }
 }
 
 /** Sends a request to the account service, and returns its answer with any status. */
-async function askCloud(route: string, body: object, purpose: string) {
+async function askCloud(route: string, body: object, purpose: string, upload?: Upload) {
   const { timezone } = timeZone();
   return fetchOutside(`${pageSettings.cloudBaseUrl}/managed/media/${route}`, {
     method: 'POST',
@@ -60,6 +64,7 @@ async function askCloud(route: string, body: object, purpose: string) {
       timezone,
     ),
     body: JSON.stringify(body),
+    upload,
   });
 }
 
@@ -74,10 +79,10 @@ const client = createMorlavexManagedMediaClient({
     await browserAccount().ensureManagedProvider(idToken, 'media');
     return mediaCredential();
   },
-  createVideo: (body) => askCloud('video/create', body, ORDER),
+  createVideo: (body, upload) => askCloud('video/create', body, ORDER, upload),
   getVideoStatus: (taskId) => askCloud('video/status', { taskId }, CHECK),
   getVideoContent: (taskId) => askCloud('video/content', { taskId }, 'download managed video'),
-  createInteraction: (body) => askCloud('interactions/create', body, ORDER),
+  createInteraction: (body, upload) => askCloud('interactions/create', body, ORDER, upload),
   getInteractionStatus: (interactionId) =>
     askCloud('interactions/status', { interactionId }, CHECK),
   prepareVideoInput: (input) =>
