@@ -78,6 +78,17 @@ const acts: Record<string, () => Promise<unknown>> = {
     await running.application.window.mouse.click(x + width + 12, y + 20, { button: 'right' });
     await upload();
   },
+  async 'the + of a card'() {
+    await select('dawn');
+    await running.application.window
+      .locator('[data-node-id="dawn"] [data-testid="node-connector-right"]')
+      .click();
+    await press('context-menu-item-image-node');
+  },
+  async 'a picture of the history'() {
+    await press('toolbar-history');
+    await press('history-item');
+  },
   async 'a recipe of the library'() {
     await press('toolbar-add');
     await press('node-library-item-reference-images-to-video');
@@ -97,15 +108,19 @@ const acts: Record<string, () => Promise<unknown>> = {
   },
 };
 
-test.each(Object.keys(acts))('%s: nothing that was there is covered', async (act) => {
+async function open(title: string) {
   const { window } = running.application;
   const workflowId = randomUUID();
-  await openProject(window, running.profile, { id: workflowId, title: act, nodes });
-  const stored = async () => {
+  await openProject(window, running.profile, { id: workflowId, title, nodes });
+  return async () => {
     await window.keyboard.press('Control+s');
     const project = await askShell(window, 'get-workflow', { workflowId });
     return project.nodes as WorkflowNode[];
   };
+}
+
+test.each(Object.keys(acts))('%s: nothing that was there is covered', async (act) => {
+  const stored = await open(act);
   const placesOf = (all: readonly WorkflowNode[]) => all.map(({ id, x, y }) => `${id} ${x} ${y}`);
   await acts[act]!();
   await expect.poll(async () => placesOf(await stored())).not.toEqual(placesOf(nodes));
@@ -120,3 +135,43 @@ test.each(Object.keys(acts))('%s: nothing that was there is covered', async (act
   );
   expect(covered).toEqual([]);
 });
+
+/** Whoever does these things expects the new card at a place, whatever is there. */
+const placings: Record<string, () => Promise<{ x: number; y: number }>> = {
+  async Duplicate() {
+    await select('night');
+    await running.application.window.keyboard.press('Control+d');
+    return { x: 425 + 20, y: 20 };
+  },
+  async 'Paste, with the pointer on another card'() {
+    const { keyboard, mouse } = running.application.window;
+    await select('dusk');
+    await keyboard.press('Control+c');
+    const { x, y, width, height } = (await cardOf('ink').boundingBox())!;
+    await mouse.move(x + width / 2 + 10, y + height / 2);
+    await keyboard.press('Control+v');
+    return { x: 2 * 425 + 20, y: 300 };
+  },
+  async 'a double click'() {
+    const { mouse } = running.application.window;
+    const { x, y, height } = (await cardOf('lake').boundingBox())!;
+    await mouse.dblclick(x + 85, y + height + 80);
+    await press('context-menu-item-image');
+    return { x: 425, y: 300 + 243 + 160 - 100 };
+  },
+};
+
+test.each(Object.keys(placings))(
+  '%s: the new card stays there, and so does the view',
+  async (act) => {
+    const stored = await open(act);
+    const view = () =>
+      running.application.window.locator('[data-canvas-world]').getAttribute('style');
+    const before = await view();
+    const place = await placings[act]!();
+    await expect.poll(async () => (await stored()).length).toBe(nodes.length + 1);
+    const added = (await stored()).at(-1)!;
+    expect(Math.abs(added.x - place.x) + Math.abs(added.y - place.y)).toBeLessThan(4);
+    expect(await view()).toBe(before);
+  },
+);

@@ -153,6 +153,8 @@ test('a person becomes a character, whose pictures go into all that is made with
   await find('asset-library-card').getByLabel('Anna').click();
   const character = running.application.window.locator('[data-node-type="Character"]');
   await character.click({ position: { x: 20, y: 60 } });
+  // From further away, she stays in sight beside all that is made with her.
+  for (const key of ['-', '-', '-']) await running.application.window.keyboard.press(key);
   for (const [place, scene] of ['At a lake', 'In a library', 'On a horse'].entries()) {
     if (place === 2) {
       await character.hover({ position: { x: 20, y: 60 } });

@@ -8,6 +8,7 @@ import { fetchLocalBackend } from '../backend/local-backend.ts';
 import { refuseOrder } from '../document/changes/node-order.ts';
 import { describeReference, referenceKindForCategory } from '../document/files/reference-node.ts';
 import { indexNodes } from '../document/node-index.ts';
+import type { Sight } from '../document/places/place-nodes.ts';
 import { canvas } from '../document/store.ts';
 import { getActiveModelIds } from '../models/active-models.ts';
 import { useProviderStatuses, validProviderIds } from '../providers/provider-status.ts';
@@ -79,6 +80,13 @@ function findRefusal(node: WorkflowNode) {
   return refusal && [refusal.message, refusal.action].filter(Boolean).join(' ');
 }
 
+let getSight = (): Sight | undefined => undefined;
+
+/** Tells agents how to find out where the person looks. Only the canvas knows that. */
+export const tellAgentsWhatIsSeen = (read: typeof getSight) => {
+  getSight = read;
+};
+
 /** Creates the tools for one agent. Each agent has its own names for nodes. */
 export function createTools({ hasTurns = false } = {}) {
   const tools = createAgentCanvasTools({
@@ -87,6 +95,7 @@ export function createTools({ hasTurns = false } = {}) {
     queue: generationQueue,
     getCapabilities,
     getReferenceAssets,
+    getSight: () => getSight(),
     findRefusal,
     findWrittenNodeId,
     findUnfinishedNodeId,

@@ -1,9 +1,14 @@
 import { Failure } from '../../shared/failure.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import { assistantTools, buildAgentCanvasContextPayload } from '../agents/index.ts';
+import {
+  assistantTools,
+  buildAgentCanvasContextPayload,
+  tellAgentsWhatIsSeen,
+} from '../agents/index.ts';
 import { forgetWithAccount } from '../backend/kept-for-account.ts';
 import { fetchLocalBackend, openLocalBackendEventSource } from '../backend/local-backend.ts';
 import { followNodes, revealNodes } from '../canvas/view/focus.ts';
+import { whatIsSeen } from '../canvas/view/put-on-canvas.ts';
 import { canvas } from '../document/store.ts';
 import { mayHaveAgreed } from '../session/agreement.ts';
 import { getSignInIdToken, USAGE_EVENT } from '../session/index.ts';
@@ -53,6 +58,8 @@ const canvasAccess: CanvasAccess = {
     }
   },
 };
+
+tellAgentsWhatIsSeen(whatIsSeen);
 
 const PLACING_TOOLS = ['createNodes', 'connectNodes'];
 

@@ -71,7 +71,7 @@ export function createConnectedNode(
   overrides: NodePatch = {},
 ): { node: WorkflowNode; sourceParentIds?: string[] } {
   const blank = createUsualNode(type, 0, 0);
-  const words = type === 'Audio Trim' ? trimmedAudioWords(source) : {};
+  const words = wordsOfTrim(type, source);
   const isFed = side === 'right';
   const node: WorkflowNode = {
     ...blank,
@@ -99,10 +99,12 @@ export const besideSource = (node: WorkflowNode, source: WorkflowNode, isFed: bo
   y: source.y,
 });
 
-const trimmedAudioWords = ({ title, prompt }: WorkflowNode) => ({
-  title: title || prompt || 'Audio',
-  prompt: prompt || title || 'Audio',
-});
+/** A trim is named after its source, also when it is saved as a file. */
+function wordsOfTrim(type: NodeType, { title, prompt }: WorkflowNode): NodePatch {
+  if (type === 'Video Trim') return { title, prompt: prompt || title || '' };
+  if (type !== 'Audio Trim') return {};
+  return { title: title || prompt || 'Audio', prompt: prompt || title || 'Audio' };
+}
 
 /**
  * A clip that begins with an input takes the aspect ratio of that, whichever was chosen for the last

@@ -2,6 +2,7 @@ import { collectAppliedNodeControls } from '../../../shared/agent/applied-node-c
 import type { CanvasCapabilities } from '../../../shared/agent/canvas-context.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import { leaveUnfinished } from '../../document/mend-nodes.ts';
+import type { Sight } from '../../document/places/place-nodes.ts';
 import { applyCanvasTransactionWithPlacement } from '../../document/transactions/placement.ts';
 import type { CanvasOperation } from '../../document/transactions/transaction-schema.ts';
 import type { AgentMemory } from './agent-memory.ts';
@@ -13,6 +14,8 @@ import type { Asking } from './read-operation.ts';
 export interface PerformerDependencies extends OrderDependencies {
   getCapabilities(): CanvasCapabilities;
   getReferenceAssets(): readonly LibraryAsset[];
+  /** Where the person looks on the canvas, as far as that is known. */
+  getSight?(): Sight | undefined;
   /** The node on whose card the person is typing. It has to stay selected for that. */
   findWrittenNodeId(): string | undefined;
 }
@@ -37,6 +40,7 @@ export function createPerformer(
       agentPlacement: {
         anchorNodeId: memory.latestNodeIds().at(-1),
         movableNodeIds: memory.movableNodeIds(),
+        sight: dependencies.getSight?.(),
       },
     });
 

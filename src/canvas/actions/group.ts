@@ -1,4 +1,4 @@
-import type { GroupAlignment } from '../../../shared/workflow-node.ts';
+import type { GroupAlignment, WorkflowGroup } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getCommonGroup, NEW_GROUP_LABEL } from '../../document/places/groups.ts';
 import { canvas } from '../../document/store.ts';
@@ -13,17 +13,23 @@ const groupOf = (nodeIds: readonly string[]) => {
   return getCommonGroup(nodeIds, groups, indexNodes(nodes));
 };
 
+const groupsAmong = (nodeIds: readonly string[]) =>
+  canvas.getState().groups.filter((group) => group.nodeIds.every((id) => nodeIds.includes(id)));
+
 export const groupNodes: CanvasAction = {
   id: 'group',
   label: 'Group Nodes',
   isAvailable: ({ nodeIds }) => nodeIds.length > 1 && !groupOf(nodeIds),
   run({ nodeIds }) {
     if (nodeIds.length < 2) return;
-    const group = {
+    const [joined, ...others] = groupsAmong(nodeIds);
+    const group: WorkflowGroup = {
+      label: NEW_GROUP_LABEL,
+      alignment: 'grid',
+      // Whoever adds nodes to a group still has that group.
+      ...(others.length === 0 && joined),
       id: crypto.randomUUID(),
       nodeIds: [...nodeIds],
-      label: NEW_GROUP_LABEL,
-      alignment: 'grid' as const,
     };
     canvas.edit({ kind: 'group', group });
     canvas.select(nodeIds);

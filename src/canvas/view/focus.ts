@@ -16,8 +16,9 @@ import { hasPromptPanel, PANEL_HEIGHT } from './prompt-panel.ts';
 
 const NODE_HIGHLIGHT_MS = 1800;
 const CONNECTION_HIGHLIGHT_MS = 2000;
-/** The margin around revealed nodes, for their connectors and names. Where there is little room, it is less. */
-const MARGIN = { most: 96, least: 16 };
+/** The margin around revealed nodes. Beside them, it has room for their connectors if possible. */
+const MARGIN = 16;
+const MARGIN_BESIDE = 96;
 /** The room that a node's name takes above it, on the screen. */
 const NAME_ROOM = 32;
 /** The view never zooms out further by itself, since cards can't be read then. */
@@ -48,9 +49,8 @@ export function revealNodes(
   const viewport = flightTarget();
   const target = viewThatShows(nodes, viewport);
   if (target === viewport) return;
-  const all = [...nodes, ...neighbours];
-  const fits = neighbours.length > 0 && fitsInto(boxOnScreen(all, viewport), visibleArea());
-  flyTo(fits ? viewThatShows(all, viewport) : target);
+  const together = viewThatShows([...nodes, ...neighbours], viewport);
+  flyTo(together.zoom === viewport.zoom ? together : target);
 }
 
 /** Whether any part of the nodes is in the visible area. */
@@ -85,8 +85,9 @@ export function revealControl(control: Element) {
   const isIn = (box: Box) => x > box.left && x < box.right && y > box.top && y < box.bottom;
   const { surface, overlays, visible } = measureRoom();
   if (isIn(surface) && !overlays.some(isIn)) return;
-  const dx = wayInside(x, x, visible.left, visible.right);
-  flyTo(panViewport(target, dx, wayInside(y, y, visible.top, visible.bottom)));
+  const dx = wayInside(x, x, visible.left, visible.right, MARGIN_BESIDE);
+  const dy = wayInside(y, y, visible.top, visible.bottom, MARGIN_BESIDE);
+  flyTo(panViewport(target, dx, dy));
 }
 
 /**
@@ -113,34 +114,43 @@ let showing: { before: Viewport; now: Viewport } | undefined;
 export function followNodes(nodes: readonly WorkflowNode[]) {
   const viewport = flightTarget();
   const before = showing?.now === viewport ? showing.before : viewport;
-  showing = { before, now: viewThatShows(nodes, before) };
+  showing = { before, now: viewThatShows(nodes, before, true) };
   if (showing.now !== viewport) flyTo(showing.now);
 }
 
-function viewThatShows(nodes: readonly WorkflowNode[], viewport: Viewport) {
+/**
+ * The nearest view that shows the nodes. When it has to move, or if `needsPanel`, it also shows the panel of a
+ * single node.
+ */
+function viewThatShows(nodes: readonly WorkflowNode[], viewport: Viewport, needsPanel = false) {
   const visible = visibleArea();
+  const panelHeight = nodes.length === 1 && nodes.every(hasPromptPanel) ? PANEL_HEIGHT : 0;
   const named = (box: Box) => ({ ...box, top: box.top - NAME_ROOM });
+  const withPanel = (box: Box) => {
+    const whole = { ...box, bottom: box.bottom + panelHeight };
+    return fitsInto(whole, visible) ? whole : box;
+  };
   const shown = named(boxOnScreen(nodes, viewport));
-  if (isWithin(shown, visible)) return viewport;
-  const [width, height] = [visible.right - visible.left, visible.bottom - visible.top];
-  const room = { width: width - 2 * MARGIN.least, height: height - 2 * MARGIN.least };
+  if (isWithin(needsPanel ? withPanel(shown) : shown, visible)) return viewport;
+  const zoomed = fitsInto(shown, visible) ? viewport : zoomOutFor(shown, visible, viewport);
+  const box = withPanel(named(boxOnScreen(nodes, zoomed)));
+  return panViewport(
+    zoomed,
+    wayInside(box.left, box.right, visible.left, visible.right, MARGIN_BESIDE),
+    wayInside(box.top, box.bottom, visible.top, visible.bottom, MARGIN),
+  );
+}
+
+/** Zooms out until a box fits into the area, as long as cards can still be read. */
+function zoomOutFor(box: Box, area: Box, viewport: Viewport) {
+  const [width, height] = [area.right - area.left, area.bottom - area.top];
   const fitting = Math.min(
-    room.width / (shown.right - shown.left),
-    room.height / (shown.bottom - shown.top),
+    (width - 2 * MARGIN) / (box.right - box.left),
+    (height - 2 * MARGIN) / (box.bottom - box.top),
   );
   const least = Math.min(LEAST_READABLE_ZOOM, viewport.zoom);
   const zoom = clamp(viewport.zoom * fitting, least, viewport.zoom);
-  const middle = { x: visible.left + width / 2, y: visible.top + height / 2 };
-  const zoomed = zoom < viewport.zoom ? zoomViewport(viewport, zoom, middle) : viewport;
-  const box = named(boxOnScreen(nodes, zoomed));
-  const hasPanel = nodes.length === 1 && nodes.every(hasPromptPanel);
-  const withPanel = box.bottom + (hasPanel ? PANEL_HEIGHT : 0);
-  const bottom = withPanel - box.top <= room.height ? withPanel : box.bottom;
-  return panViewport(
-    zoomed,
-    wayInside(box.left, box.right, visible.left, visible.right),
-    wayInside(box.top, bottom, visible.top, visible.bottom),
-  );
+  return zoomViewport(viewport, zoom, { x: area.left + width / 2, y: area.top + height / 2 });
 }
 
 function boxOnScreen(nodes: readonly WorkflowNode[], viewport: Viewport): Box {
@@ -160,10 +170,12 @@ const fitsInto = (box: Box, { left, top, right, bottom }: Box) =>
   box.right - box.left <= right - left && box.bottom - box.top <= bottom - top;
 
 /** The shortest move that brings this stretch between the limits, or else its beginning. */
-function wayInside(start: number, end: number, from: number, to: number) {
+function wayInside(start: number, end: number, from: number, to: number, wanted: number) {
   if (start >= from && end <= to) return 0;
-  const margin = clamp((to - from - (end - start)) / 2, MARGIN.least, MARGIN.most);
-  return Math.max(from + margin - start, Math.min(to - margin - end, 0));
+  const spare = to - from - (end - start);
+  if (spare < 0) return from + MARGIN - start;
+  const margin = Math.min(spare / 2, wanted);
+  return start < from + margin ? from + margin - start : to - margin - end;
 }
 
 let highlight: ReturnType<typeof setTimeout> | undefined;

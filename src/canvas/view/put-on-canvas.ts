@@ -1,7 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { centreNodesOn } from '../../document/files/pasted-nodes.ts';
-import { placeInSight } from '../../document/places/place-nodes.ts';
+import { placeInSight, type Sight } from '../../document/places/place-nodes.ts';
 import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { middleOfView, visibleArea } from '../surface/surface-element.ts';
@@ -20,8 +20,7 @@ export function putOnCanvas(change: Extract<CanvasChange, { kind: 'add' | 'add-c
 const EDGE = 12;
 const NAME_EDGE = 36;
 
-/** The part of the canvas that a person sees. */
-export function whatIsSeen() {
+export function whatIsSeen(): Sight {
   const viewport = flightTarget();
   const { left, top, right, bottom } = visibleArea();
   const start = toCanvas({ x: left + EDGE, y: top + NAME_EDGE }, viewport);
@@ -29,18 +28,17 @@ export function whatIsSeen() {
   return {
     visible: { left: start.x, top: start.y, right: end.x, bottom: end.y },
     middle: toCanvas(middleOfView(), viewport),
-    zoom: viewport.zoom,
+    panelHeight: PANEL_HEIGHT / viewport.zoom,
   };
 }
 
 /** The nodes in free room near the middle of the view, where nobody has chosen a place for them. */
-export function inFreeSight(
-  nodes: readonly WorkflowNode[],
-  { visible, middle, zoom } = whatIsSeen(),
-) {
+export function inFreeSight(nodes: readonly WorkflowNode[], seen = whatIsSeen()) {
   const hasPanel = nodes.length === 1 && nodes.every(hasPromptPanel);
-  const panelHeight = hasPanel ? PANEL_HEIGHT / zoom : 0;
-  return placeInSight(centreNodesOn(nodes, middle), othersThan(nodes), { visible, panelHeight });
+  return placeInSight(centreNodesOn(nodes, seen.middle), othersThan(nodes), {
+    visible: seen.visible,
+    panelHeight: hasPanel ? seen.panelHeight : 0,
+  });
 }
 
 /** The nodes on the canvas, without those that are being placed. */

@@ -48,6 +48,7 @@ export function replaceLinkedIds(node: WorkflowNode, nameOf: (id: string) => str
 /** Moves the nodes together, so that their middle is at this point. */
 export function centreNodesOn(nodes: readonly WorkflowNode[], { x, y }: CanvasPoint) {
   const { left, top, right, bottom } = getNodesBounds(nodes, indexNodes(nodes));
-  const [dx, dy] = [x - (left + right) / 2, y - (top + bottom) / 2];
+  // Between two pixels, cards would be drawn blurred.
+  const [dx, dy] = [Math.round(x - (left + right) / 2), Math.round(y - (top + bottom) / 2)];
   return nodes.map((node) => ({ ...node, x: node.x + dx, y: node.y + dy }));
 }

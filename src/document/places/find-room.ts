@@ -40,11 +40,10 @@ export function findRoom(box: Box, taken: readonly Box[], area = EVERYWHERE): Wa
     return STAY;
 
   const blocked = waysOnto(taken, box, CARD_GAP, CARD_GAP);
-  const fromAbove = blocked.toSorted((a, b) => a.top - b.top);
-  const fromBelow = blocked.toSorted((a, b) => b.bottom - a.bottom);
   const straight = clamp(0, limits.left, limits.right);
   // The nearest place is above or below, or right beside one of the others.
-  const columns = [straight, ...blocked.flatMap(({ left, right }) => [right, left])]
+  const edges = new Set(blocked.flatMap(({ left, right }) => [right, left]));
+  const columns = [straight, ...edges]
     .filter((dx) => dx >= limits.left && dx <= limits.right)
     .sort((a, b) => lengthOf({ dx: a, dy: 0 }) - lengthOf({ dx: b, dy: 0 }));
   const start = clamp(0, limits.top, limits.bottom);
@@ -52,10 +51,8 @@ export function findRoom(box: Box, taken: readonly Box[], area = EVERYWHERE): Wa
   let least = Number.POSITIVE_INFINITY;
   for (const dx of columns) {
     if (lengthOf({ dx, dy: 0 }) >= least) break;
-    let [down, up] = [start, start];
-    for (const ways of fromAbove) if (holds(ways, { dx, dy: down })) down = ways.bottom;
-    for (const ways of fromBelow) if (holds(ways, { dx, dy: up })) up = ways.top;
-    for (const dy of [down, up]) {
+    const inColumn = blocked.filter(({ left, right }) => dx > left && dx < right);
+    for (const dy of [wayDown(start, inColumn), wayUp(start, inColumn)]) {
       const length = lengthOf({ dx, dy });
       if (dy < limits.top || dy > limits.bottom || length >= least) continue;
       least = length;
@@ -63,6 +60,20 @@ export function findRoom(box: Box, taken: readonly Box[], area = EVERYWHERE): Wa
     }
   }
   return nearest;
+}
+
+function wayDown(dy: number, blocked: Box[]) {
+  let free = dy;
+  for (const { top, bottom } of blocked.sort((a, b) => a.top - b.top))
+    if (free > top && free < bottom) free = bottom;
+  return free;
+}
+
+function wayUp(dy: number, blocked: Box[]) {
+  let free = dy;
+  for (const { top, bottom } of blocked.sort((a, b) => b.bottom - a.bottom))
+    if (free > top && free < bottom) free = top;
+  return free;
 }
 
 /** For each of the others, the ways on which the box would come upon it, or nearer than these distances. */

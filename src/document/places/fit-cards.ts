@@ -16,7 +16,9 @@ export function fitCards(
 ): readonly WorkflowNode[] {
   const [index, known] = [indexNodes(nodes), indexNodes(before)];
   const fitted = new Map<string, WorkflowNode>();
-  for (const node of nodes) {
+  for (const [place, node] of nodes.entries()) {
+    // This runs in every frame of a drag.
+    if (node === before[place] && node.fittedWidth === undefined) continue;
     const last = known.get(node.id);
     if (node.fittedWidth === undefined && (node === last || !last)) continue;
     const fittedWidth = fitCard(node, last, index);

@@ -22,8 +22,16 @@ export function placeAtPoint(nodes: Nodes, others: Nodes, { x, y }: CanvasPoint)
 }
 
 /** The nodes in the nearest room to where they would stand best. */
-export const placeNearby = (nodes: Nodes, others: Nodes): Nodes =>
-  moveToRoom(nodes, others) ?? nodes;
+export const placeNearby = (nodes: Nodes, others: Nodes, panelHeight = 0): Nodes =>
+  moveToRoom(nodes, others, undefined, panelHeight) ?? nodes;
+
+/** What a person sees of the canvas. */
+export interface Sight {
+  visible: Box;
+  middle: CanvasPoint;
+  /** The height of the panel that opens below the only selected card. */
+  panelHeight: number;
+}
 
 /**
  * The nodes in the nearest room that is in sight, if possible with that for the panel below them. If there is
@@ -32,12 +40,11 @@ export const placeNearby = (nodes: Nodes, others: Nodes): Nodes =>
 export const placeInSight = (
   nodes: Nodes,
   others: Nodes,
-  { visible, panelHeight }: { visible: Box; panelHeight: number },
+  { visible, panelHeight }: Pick<Sight, 'visible' | 'panelHeight'>,
 ): Nodes =>
   moveToRoom(nodes, others, visible, panelHeight) ??
   moveToRoom(nodes, others, visible) ??
-  moveToRoom(nodes, others, undefined, panelHeight) ??
-  nodes;
+  placeNearby(nodes, others, panelHeight);
 
 /** Moves the nodes together to the nearest place in this area where they cover no others. */
 function moveToRoom(nodes: Nodes, others: Nodes, area?: Box, panelHeight = 0): Nodes | undefined {

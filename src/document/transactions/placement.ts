@@ -1,19 +1,22 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { applyChanges } from '../document.ts';
+import { centreNodesOn } from '../files/pasted-nodes.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { CARD_GAP } from '../places/find-room.ts';
 import { getNodeBox, getNodeWidth, getRoomBelow, NODE_GAP } from '../places/node-size.ts';
-import { placeNearby } from '../places/place-nodes.ts';
+import { placeInSight, placeNearby, type Sight } from '../places/place-nodes.ts';
 import type { CanvasPoint } from '../places/points.ts';
 import { applyCanvasTransaction } from './apply-transaction.ts';
 import type { TransactionInput } from './transaction-draft.ts';
 import type { CanvasTransactionResult } from './transaction-result.ts';
 
 export interface AgentPlacement {
-  /** The node beside which new nodes are placed. Without it, that is the last node of the canvas. */
+  /** The node beside which new nodes are placed. Without it, they go to the middle of the view. */
   anchorNodeId?: string;
   /** The nodes that may move next to their new connections when the transaction creates none. */
   movableNodeIds?: readonly string[];
+  /** Where the person looks. New nodes go there if there is room. */
+  sight?: Sight;
 }
 
 /**
@@ -21,7 +24,7 @@ export interface AgentPlacement {
  * is.
  */
 export function applyCanvasTransactionWithPlacement({
-  agentPlacement: { anchorNodeId, movableNodeIds = [] } = {},
+  agentPlacement: { anchorNodeId, movableNodeIds = [], sight } = {},
   ...input
 }: TransactionInput & { agentPlacement?: AgentPlacement }): CanvasTransactionResult {
   const result = applyCanvasTransaction(input);
@@ -30,9 +33,12 @@ export function applyCanvasTransactionWithPlacement({
   const createdIds = Object.values(result.createdNodeIds).filter((id) => !known.has(id));
   const connections = result.appliedOperations.flatMap((done) => done.connections ?? []);
   const { nodes } = result.document;
-  const placed = createdIds.length > 0 ? placeCreatedNodes(nodes, createdIds, anchorNodeId) : nodes;
+  const placed =
+    createdIds.length > 0 ? placeCreatedNodes(nodes, createdIds, anchorNodeId, sight) : nodes;
   const movableIds = createdIds.length > 0 ? createdIds : movableNodeIds;
-  const aligned = alignConnectedNodes(placed, connections, new Set(movableIds));
+  // Only a single new node is selected alone, and then has a panel.
+  const panelHeight = movableIds.length === 1 ? sight?.panelHeight : 0;
+  const aligned = alignConnectedNodes(placed, connections, new Set(movableIds), panelHeight);
 
   const before = indexNodes(nodes);
   const patches = aligned
@@ -48,21 +54,29 @@ export function applyCanvasTransactionWithPlacement({
 }
 
 /**
- * Places new nodes in a column on the right of the anchor. On an empty canvas, they start at the
- * position that the agent gave.
+ * Places new nodes in a column on the right of the anchor, or else in the middle of the view, where there is
+ * room. On an empty canvas, they start at the position that the agent gave.
  */
 export function placeCreatedNodes(
   nodes: readonly WorkflowNode[],
   createdIds: readonly string[],
   anchorId: string | undefined,
+  sight?: Sight,
 ): readonly WorkflowNode[] {
   const index = indexNodes(nodes);
   const created = createdIds.flatMap((id) => index.get(id) ?? []);
   const others = nodes.filter((node) => !created.includes(node));
-  const anchor = others.find(({ id }) => id === anchorId) ?? others.at(-1);
+  const known = others.find(({ id }) => id === anchorId);
+  const anchor = known ?? (sight ? undefined : others.at(-1));
   const corner = anchor ? besideAnchor(anchor, index) : created[0];
   if (!corner) return nodes;
-  const placed = indexNodes(stackNodesAvoidingOverlaps(created, corner, others));
+  const column = stackNodes(created, corner, index);
+  const isFirst = others.length === 0;
+  const wished = anchor || !sight || isFirst ? column : centreNodesOn(column, sight.middle);
+  const panelHeight = created.length === 1 && sight ? sight.panelHeight : 0;
+  const placed = indexNodes(
+    sight ? placeInSight(wished, others, { ...sight, panelHeight }) : placeNearby(wished, others),
+  );
   return nodes.map((node) => placed.get(node.id) ?? node);
 }
 
@@ -71,22 +85,30 @@ const besideAnchor = (anchor: WorkflowNode, nodes: NodeIndex): CanvasPoint => ({
   y: anchor.y,
 });
 
-/** Places nodes in a column from this point on, below everything that is there. */
-export function stackNodesAvoidingOverlaps(
+/** Places nodes in a column from this point on. */
+function stackNodes(
   nodes: readonly WorkflowNode[],
   { x, y }: CanvasPoint,
-  others: readonly WorkflowNode[],
+  index: NodeIndex,
 ): readonly WorkflowNode[] {
-  if (nodes.length === 0) return nodes;
-  const index = indexNodes(others);
   let top = y;
-  const column = nodes.map((node) => {
+  return nodes.map((node) => {
     const placed = { ...node, x, y: top };
     top = getNodeBox(placed, index).bottom + getRoomBelow(placed) + CARD_GAP;
     return placed;
   });
-  return placeNearby(column, others);
 }
+
+/** Places nodes in a column from this point on, or in the nearest room where they cover no others. */
+export const stackNodesAvoidingOverlaps = (
+  nodes: readonly WorkflowNode[],
+  corner: CanvasPoint,
+  others: readonly WorkflowNode[],
+  panelHeight?: number,
+) =>
+  nodes.length > 0
+    ? placeNearby(stackNodes(nodes, corner, indexNodes(others)), others, panelHeight)
+    : nodes;
 
 interface ConnectedEnds {
   sourceId: string;
@@ -105,6 +127,7 @@ export function alignConnectedNodes(
   nodes: readonly WorkflowNode[],
   connections: readonly ConnectedEnds[],
   movable: ReadonlySet<string>,
+  panelHeight = 0,
 ): readonly WorkflowNode[] {
   const columns = findColumns(connections, movable);
   if (columns.length === 0) return nodes;
@@ -118,7 +141,7 @@ export function alignConnectedNodes(
     if (!anchor) return false;
     const members = ids.flatMap((id) => index.get(id) ?? []);
     const corner = side === 'right' ? besideAnchor(anchor, index) : beforeAnchor(anchor, members);
-    const column = stackNodesAvoidingOverlaps(members, corner, [...settled.values()]);
+    const column = stackNodesAvoidingOverlaps(members, corner, [...settled.values()], panelHeight);
     for (const node of column) settled.set(node.id, node);
     return true;
   }
