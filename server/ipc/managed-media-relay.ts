@@ -3,8 +3,8 @@ import type { GatewayOrder } from '../../shared/managed-media/options.ts';
 import { buildAuthHeaders } from '../../shared/services/auth-headers.ts';
 import type { Upload } from '../../shared/services/provider-status.ts';
 import {
+  awaitManagedSignIn,
   getManagedProviderCredential,
-  getManagedProviderPollingContext,
 } from '../services/providers/managed-provider-credentials.ts';
 import { fetchFromService } from '../utils/public-fetch.ts';
 
@@ -23,7 +23,7 @@ export const managedMediaRelay = {
 };
 
 async function post(route: string, body: object, upload?: Upload) {
-  const { idToken, backendBaseUrl, timezone } = getManagedProviderPollingContext();
+  const { idToken, backendBaseUrl, timezone } = await awaitManagedSignIn();
   const request = {
     method: 'POST',
     headers: buildAuthHeaders(idToken, { 'Content-Type': 'application/json' }, timezone),

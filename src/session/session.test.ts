@@ -254,7 +254,7 @@ test('usage events refresh at once, and once more when they have ended', async (
 test('a token that is about to run out is renewed and handed on', async () => {
   const { hosted, cloud } = await openWindow({ signedIn: 'mira' });
   vi.spyOn(hosted, 'tokenExpiry').mockResolvedValue(Date.now() + 4 * 60_000);
-  await vi.advanceTimersByTimeAsync(60_000);
+  await vi.advanceTimersByTimeAsync(5000);
   expect(cloud.exchangeFirebaseToken).toHaveBeenLastCalledWith('mira renewed');
 });
 

@@ -10,12 +10,11 @@ import { VERIFIED_SESSION_KEY } from './verified-session.ts';
 /** The event that is sent whenever a part of the account's allowance was used. */
 export const USAGE_EVENT = 'morlavex:managed-usage-updated';
 
-const RENEWAL_MS = 60_000;
 /**
- * Checked more often until the first exchange, since generations may wait for an account that could not
- * be reached.
+ * How often it is checked whether the token has to be renewed. After the computer wakes, it has run out, and
+ * orders wait for the new one.
  */
-const FIRST_EXCHANGE_MS = 10_000;
+const RENEWAL_MS = 5000;
 
 export type Session = ReturnType<typeof createSession>;
 
@@ -76,16 +75,7 @@ export function createSession(
     };
     window.addEventListener(USAGE_EVENT, onUsage, { signal });
 
-    let renewal: ReturnType<typeof setTimeout> | undefined;
-    const renew = () => {
-      core.renewToken();
-      renewLater();
-    };
-    const renewLater = () => {
-      const { isConfirmed } = core.store.getState();
-      renewal = setTimeout(renew, isConfirmed ? RENEWAL_MS : FIRST_EXCHANGE_MS);
-    };
-    renewLater();
+    const renewal = setInterval(core.renewToken, RENEWAL_MS);
 
     signIn.ensureSignInReady().catch((failure) => {
       if (signal.aborted) return;
@@ -96,7 +86,7 @@ export function createSession(
     return () => {
       ending.abort();
       clearTimeout(settledUsage);
-      clearTimeout(renewal);
+      clearInterval(renewal);
       for (const end of endings) end?.();
     };
   }

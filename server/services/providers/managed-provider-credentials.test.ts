@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { ManagedScope } from '../../../shared/account-session.ts';
 import { type ServiceAnswer, startLocalService } from '../../../shared/testing/local-service.ts';
+import { tokenOf } from '../../testing/assistant.ts';
 import type { KeyedAccountSession } from './managed-account/account-keys.ts';
 import { createManagedProviderCredentials } from './managed-provider-credentials.ts';
 
@@ -128,6 +129,26 @@ test.each<{ trouble?: ServiceAnswer }>([
   const managed = createManagedProviderCredentials();
   const check = managed.requireAgentDataConsent(context(service.url));
   expect(await check).toEqual({ accepted: true });
+});
+
+test('after the computer wakes, a request waits for the new token', async () => {
+  await using service = await startLocalService(() => ({ body: { accepted: true } }));
+  const managed = createManagedProviderCredentials();
+  const signIn = (exp: number) => ({ ...context(service.url), idToken: tokenOf('mira', exp) });
+  const now = Date.now() / 1000;
+  const before = signIn(now + 60);
+  managed.installManagedProviderBootstrap(session(), before);
+  vi.spyOn(Date, 'now').mockReturnValue((now + 3600) * 1000);
+  const order = managed.awaitManagedSignIn();
+  const check = managed.requireAgentDataConsent({ idToken: before.idToken });
+  await new Promise((done) => setTimeout(done, 50));
+  expect(service.requests).toEqual([]);
+  const renewed = signIn(now + 7200);
+  managed.installManagedProviderBootstrap(session(), renewed);
+  expect(await order).toEqual(renewed);
+  await check;
+  expect(service.requests[0]?.headers.authorization).toBe(`Bearer ${renewed.idToken}`);
+  vi.restoreAllMocks();
 });
 
 test('an agreement check that its caller gives up throws the abort', async () => {

@@ -1,4 +1,8 @@
-import { createAccountKeys, type KeyedAccountSession } from './managed-account/account-keys.ts';
+import {
+  createAccountKeys,
+  type KeyedAccountSession,
+  requireSignIn,
+} from './managed-account/account-keys.ts';
 import type { SignInContext } from './managed-account/account-service.ts';
 import { createAgreementCheck } from './managed-account/agreement-check.ts';
 import { createKeyRepairs } from './managed-account/key-repairs.ts';
@@ -29,6 +33,8 @@ export function createManagedProviderCredentials({ repairTimeoutMs = REPAIR_TIME
     awaitManagedAccount: keys.awaitManagedAccount,
     getManagedProviderCredential: keys.getManagedProviderCredential,
     getManagedProviderPollingContext: keys.getManagedProviderPollingContext,
+    /** The same for a request that can wait until a token that has run out is renewed. */
+    awaitManagedSignIn: async () => requireSignIn(await keys.lastingSignIn()),
     repairManagedProviderCredentials: repairs.repairManagedProviderCredentials,
     requireAgentDataConsent: createAgreementCheck(keys, repairTimeoutMs),
   };
@@ -44,6 +50,7 @@ export const {
   awaitManagedAccount,
   getManagedProviderCredential,
   getManagedProviderPollingContext,
+  awaitManagedSignIn,
   requireAgentDataConsent,
   repairManagedProviderCredentials,
 } = createManagedProviderCredentials();

@@ -13,6 +13,8 @@ import { readTokenClaims } from '../../../utils/token-claims.ts';
 import { reauthenticationRequired, type SignInContext } from './account-service.ts';
 
 const DEFAULT_RETRY_MS = 5000;
+/** The longest wait for a new sign-in token, which the window fetches within seconds. */
+const RENEWAL_LIMIT_MS = 15_000;
 
 interface Credential {
   apiKey?: string;
@@ -67,6 +69,10 @@ export function createAccountKeys(patienceMs: number) {
    * signed in or not.
    */
   const firstWord = new AbortController();
+  /** Aborted when the next sign-in arrives. */
+  let nextSignIn = new AbortController();
+  /** Whether the token was valid when it came. By a clock that is wrong, none ever is. */
+  let wasValid = false;
 
   function signInContext(given: SignInContext = {}): Required<SignInContext> {
     return {
@@ -76,8 +82,33 @@ export function createAccountKeys(patienceMs: number) {
     };
   }
 
+  /** Whether a sign-in token is that of another account than the one that is signed in now. */
+  function isOfAnotherAccount(idToken: string | undefined) {
+    const [given, current] = [idToken, state?.idToken].map((token) => readTokenClaims(token).sub);
+    return given !== undefined && current !== undefined && given !== current;
+  }
+
+  /** The given sign-in, or the account's own in place of one that has run out. */
+  function newestSignIn(given: SignInContext = {}) {
+    const isUsable = !hasExpired(given.idToken) || isOfAnotherAccount(given.idToken);
+    return signInContext(isUsable ? given : { ...given, idToken: undefined });
+  }
+
   return {
     signInContext,
+
+    /**
+     * The sign-in for a request. Its token runs out while the computer sleeps; the new one is then waited
+     * for.
+     */
+    async lastingSignIn(given?: SignInContext, signal?: AbortSignal) {
+      if (wasValid && hasExpired(newestSignIn(given).idToken)) {
+        const ends = [nextSignIn.signal, ...(signal ? [signal] : [])];
+        await pause(RENEWAL_LIMIT_MS, AbortSignal.any(ends));
+        signal?.throwIfAborted();
+      }
+      return newestSignIn(given);
+    },
 
     install(payload: KeyedAccountSession, context: SignInContext): ManagedProviderState {
       state = stateOf(payload, {
@@ -85,7 +116,10 @@ export function createAccountKeys(patienceMs: number) {
         timezone: context.timezone ?? '',
         backendBaseUrl: cloudBaseUrl(context.backendBaseUrl),
       });
+      wasValid = !hasExpired(state.idToken);
       firstWord.abort();
+      nextSignIn.abort();
+      nextSignIn = new AbortController();
       if ('credentials' in state) for (const listener of listeners) listener();
       return state;
     },
@@ -98,11 +132,7 @@ export function createAccountKeys(patienceMs: number) {
     /** Calls the listener whenever new keys arrive, after a sign-in, a refresh or a repair. */
     onManagedCredentials: (listener: () => void) => void listeners.add(listener),
 
-    /** Whether a sign-in token is that of another account than the one that is signed in now. */
-    isOfAnotherAccount(idToken: string | undefined) {
-      const [given, current] = [idToken, state?.idToken].map((token) => readTokenClaims(token).sub);
-      return given !== undefined && current !== undefined && given !== current;
-    },
+    isOfAnotherAccount,
 
     /** Whether it is known that nobody is signed in. */
     hasSignedOut: () => firstWord.signal.aborted && state === undefined,
@@ -142,12 +172,18 @@ export function createAccountKeys(patienceMs: number) {
       });
     },
 
-    getManagedProviderPollingContext(): Required<SignInContext> {
-      const context = signInContext();
-      if (context.idToken && context.backendBaseUrl) return context;
-      throw reauthenticationRequired('Managed video polling requires reauthentication', 401);
-    },
+    getManagedProviderPollingContext: () => requireSignIn(signInContext()),
   };
+}
+
+export function requireSignIn(context: Required<SignInContext>) {
+  if (context.idToken && context.backendBaseUrl) return context;
+  throw reauthenticationRequired('Managed video polling requires reauthentication', 401);
+}
+
+function hasExpired(idToken: string | undefined) {
+  const { exp } = readTokenClaims(idToken);
+  return typeof exp === 'number' && exp * 1000 <= Date.now();
 }
 
 function stateOf(

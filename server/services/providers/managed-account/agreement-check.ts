@@ -29,7 +29,7 @@ export function createAgreementCheck(keys: AccountKeys, patienceMs: number) {
     ...given
   }: SignInContext & { signal?: AbortSignal } = {}): Promise<AgentDataConsent> {
     signal?.throwIfAborted();
-    const context = keys.signInContext(given);
+    const context = await keys.lastingSignIn(given, signal);
     if (!context.idToken || !context.backendBaseUrl) {
       throw reauthenticationRequired('Sign in again to review the Agent data agreement.', 401);
     }

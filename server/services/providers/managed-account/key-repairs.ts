@@ -34,8 +34,8 @@ export function createKeyRepairs(keys: AccountKeys, patienceMs: number) {
       const isAbandoned = () => running !== repairs;
       const repair = Promise.allSettled(running.values()).then(async () => {
         if (!keys.signInContext(given).idToken) await keys.awaitManagedAccount();
+        const context = await keys.lastingSignIn(given);
         if (!isAbandoned()) {
-          const context = keys.signInContext(given);
           const payload = await requestRepair(scope, context, patienceMs);
           if (!isAbandoned()) keys.install(payload, context);
         }
