@@ -1,4 +1,5 @@
 import type { Fields } from '../http/call.ts';
+import { readSituation } from './conversations/scene.ts';
 import type { Reply } from './conversations/script.ts';
 import { latestTurn, type Message, textOf } from './messages.ts';
 
@@ -17,8 +18,8 @@ interface Schema {
 }
 
 /**
- * Answers a chat request. For a picture or a clip it creates the node, starts the generation and
- * reports it, one step for each request. Everything else gets a sentence about the sandbox.
+ * Answers a chat request. For a picture or a clip it creates the node, connects an attached photo, starts
+ * the generation and reports it, one step for each request. Everything else gets a sentence about the sandbox.
  */
 export function answerChatRequest(request: Fields): Reply {
   const messages = (request.messages ?? []) as Message[];
@@ -34,13 +35,17 @@ export function answerChatRequest(request: Fields): Reply {
     return { text: JSON.stringify(improvedPrompt(wish)) };
   }
   if (!tools.length) return { text: shortAnswer(messages, wish) };
-  return nextStep(turn, wish, tools);
+  return nextStep(turn, wish, { tools, photo: readSituation(messages).attachment });
 }
 
 const CLIP = /\b(videos?|clips?|films?|movies?|animat\w*)\b/i;
 const PICTURE = /\b(images?|pictures?|photos?|draw\w*|paint\w*|illustrat\w*|posters?)\b/i;
 
-function nextStep(turn: readonly Message[], wish: string, tools: readonly Tool[]): Reply {
+function nextStep(
+  turn: readonly Message[],
+  wish: string,
+  { tools, photo }: { tools: readonly Tool[]; photo: string | undefined },
+): Reply {
   const kind = CLIP.test(wish) ? 'clip' : PICTURE.test(wish) ? 'picture' : null;
   if (!kind) {
     return {
@@ -72,6 +77,10 @@ function nextStep(turn: readonly Message[], wish: string, tools: readonly Tool[]
       reasoning: `They want a ${kind}. A node on the canvas comes first.`,
       toolCalls: [{ name: 'createNodes', input: { nodes: [node] } }],
     };
+  }
+  if (photo && open('connectNodes')) {
+    const connection = { source: { nodeId: photo }, target: { clientRef }, inputRole: 'image' };
+    return { toolCalls: [{ name: 'connectNodes', input: { connections: [connection] } }] };
   }
   if (done.includes('createNodes') && open('queueNodes')) {
     const input = { targets: [{ clientRef }], mode: 'targets_only', autoStart: true };

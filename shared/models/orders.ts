@@ -187,9 +187,9 @@ export function checkOrder(order: Order): OrderChange[] {
       const reason = `${model.name} takes the ${name} from what it starts with.`;
       return { what, reason, hasNoEffect: true };
     }
-    // Models without a switch for the sound decide on it themselves.
-    const hasNoSwitch = what === 'generateAudio' && !isOffered;
-    if (!hasNoSwitch && !isSameChoice(value, instead[what])) {
+    // Models without a switch for the sound make it by themselves.
+    if (what === 'generateAudio' && !isOffered) return [];
+    if (!isSameChoice(value, instead[what])) {
       const reason = instead[what] === undefined ? `${model.name} has no ${name} here.` : refusal;
       return { what, instead: instead[what], reason };
     }

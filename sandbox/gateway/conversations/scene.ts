@@ -28,7 +28,9 @@ export function readSituation(messages: readonly Message[]) {
     /** The address of the clip attached to the last message. */
     clip: /videoUrl: (\S+)\.(?:\s|$)/.exec(asked.at(-1) ?? '')?.[1],
     /** The id under which the last attached file can be used on the canvas. */
-    attachment: /^Attached \w+: .*? nodeId: (\S+)\. /m.exec(asked.at(-1) ?? '')?.[1],
+    attachment: /^Attached (?:canvas image|\w+): .*? nodeId: (\S+)\. /m.exec(
+      asked.at(-1) ?? '',
+    )?.[1],
     /** The text of the project's first document. */
     document: /--- BEGIN PROJECT DOC .*\n((?:.|\n)*?)\n--- END/.exec(canvas)?.[1],
     /** The result of the last call that analysed a picture or clip. */
