@@ -106,9 +106,10 @@ test('Delete takes what was chosen last: a connection, and only then its node', 
 });
 
 async function clickConnection() {
-  // In its middle: closer to its end lies the + of the selected node.
-  const { x, y } = await middleOf(page.getByTestId('connection-edge-visible'));
-  await page.mouse.click(x, y);
+  // Right at its end: further away lies the + of the selected node.
+  const end = (await card(1).boundingBox())!;
+  const line = (await page.getByTestId('connection-edge-visible').boundingBox())!;
+  await page.mouse.click(end.x - 4, line.y + line.height);
 }
 
 test('a connection inside a group can be clicked', async () => {
@@ -119,7 +120,6 @@ test('a connection inside a group can be clicked', async () => {
   await page.keyboard.press('Control+a');
   await card(0).click({ button: 'right', position: { x: 20, y: 20 } });
   await page.getByTestId('context-menu-item-group-nodes').click();
-  await page.waitForFunction('!document.querySelector("[role=menu]")');
   await clickConnection();
   await page.keyboard.press('Delete');
   expect(await parentsOf(1)).toEqual([]);
