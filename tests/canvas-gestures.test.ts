@@ -471,6 +471,18 @@ test('what is pasted belongs on the canvas, whatever button was pressed last', a
   expect(await paste('text/plain', 'A fox')).toBe(false);
 });
 
+test('a picture that is pasted at a prompt goes to the canvas, words stay there', async () => {
+  await add('image', 300, 200);
+  await page.getByTestId('node-prompt-input').click();
+  expect(await paste('text/plain', 'A fox')).toBe(false);
+  const isTaken = await page.evaluate(`{
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(['fox'], 'fox.png', { type: 'image/png' }));
+    !dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
+  }`);
+  expect(isTaken).toBe(true);
+});
+
 test('a card that is pasted again lies at the pointer, too, and hides none', async () => {
   const html = buildCanvasClipboardHtml([makeNode('copied', 'Image', { aspectRatio: '1:1' })], '');
   for (const copies of [1, 2, 3]) {

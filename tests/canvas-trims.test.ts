@@ -84,3 +84,20 @@ test('a recording that doesn’t say how long it is can be cut and edited as wel
   );
   expect(await measures).toEqual({ seconds: expect.closeTo(3, 0), width: 64, height: 64 });
 });
+
+test('whoever looks at a range cuts nothing, and a press elsewhere takes the one that was set', async () => {
+  await opened.open('canvas=trims&view=-380,-1150,1');
+  const range = { trimStart: 0, trimEnd: 5.98765432 };
+  const change = { kind: 'patch', id: 'whole-sound', patch: range };
+  await page.evaluate(`canvas.edit(${JSON.stringify(change)})`);
+  const node = () => page.evaluate<Record<string, unknown>>('canvas.getNode("whole-sound")');
+  const elsewhere = page.getByTestId('audio-transcription-toggle').first();
+
+  await sound().getByTestId('trim-edit').click();
+  await expect.poll(() => secondsOf('end')).toBe(range.trimEnd);
+  await elsewhere.click();
+  expect(await node()).toMatchObject({ ...range, status: 'idle' });
+  await sound().getByTestId('trim-start').press('ArrowRight');
+  await elsewhere.click();
+  expect(await node()).toMatchObject({ trimStart: 0.1, trimEnd: 5.988 });
+});

@@ -93,10 +93,12 @@ test.each(['png', 'jpeg', 'webp', 'gif', 'avif', 'tiff'] as const)(
     const { ask } = desktop();
     await ask('write-clipboard', {
       text: 'A cat',
+      html: '<b>A cat</b>',
       imageSourceUrl: `data:image/${format};base64,${bytes.toString('base64')}`,
     });
     const pasted = (await ask('read-clipboard', {})) as { text: string; imageDataUrl: string };
-    expect(pasted).toMatchObject({ text: 'A cat', html: '' });
+    const html = `<b>A cat</b><img src="${pasted.imageDataUrl}" alt="">`;
+    expect(pasted).toMatchObject({ text: 'A cat', html });
     const [header, data = ''] = pasted.imageDataUrl.split(',');
     expect(header).toBe('data:image/png;base64');
     expect(await sharp(Buffer.from(data, 'base64')).metadata()).toMatchObject({

@@ -1,4 +1,5 @@
 import { basename, dirname, extname } from 'node:path';
+import { withPicture } from '../../shared/clipboard-html.ts';
 import { Failure } from '../../shared/failure.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
 import { formatOfExtension } from '../../shared/media-types.ts';
@@ -87,16 +88,15 @@ export function createDesktopHandlers({
 
     'read-clipboard': async () => {
       const { text = '', html = '', bytes } = await shell.readClipboard();
-      const imageDataUrl = bytes?.length
-        ? `data:image/png;base64,${Buffer.from(bytes).toString('base64')}`
-        : '';
-      return { text, html, imageDataUrl };
+      return { text, html, imageDataUrl: bytes?.length ? pngDataUrl(bytes) : '' };
     },
 
     'write-clipboard': async ({ text, html, imageDataUrl, imageSourceUrl }) => {
       const imageSource = imageDataUrl || imageSourceUrl;
       const image = imageSource && (await mediaSources.readSourceBuffer(imageSource));
-      await shell.writeClipboard({ text, html, bytes: image ? await pngOf(image) : undefined });
+      const bytes = image ? await pngOf(image) : undefined;
+      const dataUrl = bytes && pngDataUrl(bytes);
+      await shell.writeClipboard({ text, html: withPicture(html, dataUrl), bytes });
       return { success: true };
     },
   } satisfies Partial<Handlers>;
@@ -130,6 +130,9 @@ export async function selectDocumentFiles(
   });
   return canceled ? [] : filePaths;
 }
+
+const pngDataUrl = (bytes: Uint8Array) =>
+  `data:image/png;base64,${Buffer.from(bytes).toString('base64')}`;
 
 /** Converts a picture to PNG, the only format for the clipboard. */
 async function pngOf(image: Buffer) {

@@ -1,15 +1,22 @@
 import { canvas } from '../document/store.ts';
-import { isModalOpen, isTextEntryTarget } from '../ui/key-target.ts';
+import { isCanvasCovered, isModalOpen, isTextEntryTarget } from '../ui/key-target.ts';
 import { canvasActions } from './actions/index.ts';
 import { handleCanvasPaste } from './clipboard/paste.ts';
 import { followPasteTarget } from './clipboard/paste-target.ts';
-import { hasCanvasKeys } from './focus/card-focus.ts';
+import { cardIdOf, hasCanvasKeys } from './focus/card-focus.ts';
 
 /**
  * Whether copy and paste are for a text: one that is being written, or one that is marked on the page.
  */
 const isTextMeant = () =>
   isTextEntryTarget(document.activeElement) || document.getSelection()?.type === 'Range';
+
+/** Whether a picture alone is pasted into the text of a card, which takes none: then it is for the canvas. */
+const isPictureAtPrompt = ({ clipboardData }: ClipboardEvent) =>
+  cardIdOf(document.activeElement) !== undefined &&
+  !isCanvasCovered() &&
+  !clipboardData?.getData('text/plain') &&
+  [...(clipboardData?.files ?? [])].some(({ type }) => type.startsWith('image/'));
 
 /** Handles the browser's copy and paste events, which come from shortcuts and from the system's menus. */
 export function listenForClipboard(surface: HTMLElement) {
@@ -20,7 +27,7 @@ export function listenForClipboard(surface: HTMLElement) {
     canvasActions.copy.run(context);
   };
   const onPaste = async (event: ClipboardEvent) => {
-    if (!hasCanvasKeys()) return;
+    if (!hasCanvasKeys() && !isPictureAtPrompt(event)) return;
     event.preventDefault();
     const isTaken = await handleCanvasPaste(event);
     if (!isTaken) console.debug('Clipboard did not contain a supported canvas payload.');

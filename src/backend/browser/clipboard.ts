@@ -1,3 +1,4 @@
+import { withPicture } from '../../../shared/clipboard-html.ts';
 import type { Answer, Payload } from '../../../shared/ipc-contracts.ts';
 import { blobToDataUrl } from '../data-url.ts';
 import { copyPlainText } from './copy-plain-text.ts';
@@ -33,15 +34,21 @@ export async function writePageClipboard({
     await copyPlainText(text ?? '');
     return { success: true } as const;
   }
-  const picture = imageDataUrl || imageSourceUrl;
+  const source = imageDataUrl || imageSourceUrl;
+  // The clipboard takes promises: after an await, the browser no longer counts this as a click.
+  const picture = source ? readAsPng(source) : undefined;
   const content: Record<string, Blob | Promise<Blob>> = {
     ...(text !== undefined && { 'text/plain': new Blob([text], { type: 'text/plain' }) }),
-    ...(html && { 'text/html': new Blob([html], { type: 'text/html' }) }),
-    // The clipboard takes a promise: after an await, the browser no longer counts this as a click.
-    ...(picture && { 'image/png': readAsPng(picture) }),
+    ...(html && { 'text/html': htmlWith(html, picture) }),
+    ...(picture && { 'image/png': picture }),
   };
   await navigator.clipboard.write([new ClipboardItem(content)]);
   return { success: true } as const;
+}
+
+async function htmlWith(html: string, picture: Promise<Blob> | undefined) {
+  const dataUrl = picture && (await blobToDataUrl(await picture));
+  return new Blob([withPicture(html, dataUrl)], { type: 'text/html' });
 }
 
 /** Loads a picture as a PNG, the only picture type that browsers copy. */

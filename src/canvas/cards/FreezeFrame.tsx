@@ -1,5 +1,6 @@
 import { Snowflake } from 'lucide-react';
-import { type CSSProperties, useEffect, useRef, useState } from 'react';
+import { type CSSProperties, type KeyboardEvent, useEffect, useRef, useState } from 'react';
+import { clamp } from '../../../shared/clamp.ts';
 import { sentenceOf } from '../../../shared/failure-text.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
@@ -8,6 +9,7 @@ import { canvas, useIsAtWork, useNodeField } from '../../document/store.ts';
 import { useShownPicture } from '../../document/use-shown-picture.ts';
 import { findLength, frameTime } from '../../generation/video-frames.ts';
 import { takeVideoStill } from '../../queue/index.ts';
+import { ARROWS } from '../../ui/arrow-keys.ts';
 import { Button } from '../../ui/button.tsx';
 import { CardBody } from './CardBody.tsx';
 import { clockText } from './clock-text.ts';
@@ -73,6 +75,9 @@ export function FreezeFrame({ id, sourceId }: FreezeFrameProps) {
 const UNPLAYABLE =
   "This clip can't be played here, so it has no frame to choose. Save it as MP4 and add it again.";
 
+/** How far an arrow key goes. Most clips have 24 to 30 pictures a second, and none is left out. */
+const FRAME_SECONDS = 1 / 30;
+
 interface MomentPickerProps extends FreezeFrameProps {
   videoUrl: string;
   startTime: number;
@@ -113,6 +118,15 @@ function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPicke
       setSaving(false);
     }
   }
+
+  const seekByKey = (event: KeyboardEvent) => {
+    event.stopPropagation();
+    const arrow = ARROWS[event.key];
+    if (!arrow) return;
+    event.preventDefault();
+    const step = (arrow.x - arrow.y) * (event.shiftKey ? 1 : FRAME_SECONDS);
+    seek(clamp(time + step, 0, duration));
+  };
 
   // Whoever goes on elsewhere uses the moment that they have just set. What is made from it waits until its
   // picture is there.
@@ -167,7 +181,7 @@ function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPicke
           style={{ '--share': `${(100 * time) / Math.max(duration, 0.01)}%` } as CSSProperties}
           disabled={isSaving || duration === 0}
           onChange={(event) => seek(event.target.valueAsNumber)}
-          onKeyDown={(event) => event.stopPropagation()}
+          onKeyDown={seekByKey}
         />
         <span>{clockText(duration)}</span>
       </div>

@@ -124,7 +124,11 @@ function Writing({ id }: { id: string }) {
           look="quiet"
           icon={<Icon size={13} />}
           title={isExpanded ? 'Shrink text area' : 'Expand text area'}
-          onPointerDown={(event) => event.stopPropagation()}
+          // A selected card lies above its neighbours, which would cover the end of the text.
+          onPointerDown={(event) => {
+            event.stopPropagation();
+            canvas.select([id]);
+          }}
           onClick={() =>
             canvas.edit({ kind: 'patch', id, patch: { isPromptExpanded: !isExpanded } })
           }

@@ -31,10 +31,16 @@ export function useTrimming(id: string) {
   const isEditing = sourceUrl !== undefined && editedUrl === sourceUrl;
   const [trimStart, trimEnd] = [range.start, range.end].map(toMilliseconds);
 
+  /** Whether the node has this range. The length of a recording is stored as it was measured. */
+  const isStored = (node: WorkflowNode) => {
+    const stored = fitRange(node.trimStart, node.trimEnd, duration);
+    return toMilliseconds(stored.start) === trimStart && toMilliseconds(stored.end) === trimEnd;
+  };
+
   /** Makes the cut. The editor stays open until that has worked. */
   async function finish() {
     const node = canvas.getNode(id);
-    const isThere = node && isCutOf(node, sourceUrl, trimStart, trimEnd);
+    const isThere = node && isCutOf(node, sourceUrl) && isStored(node);
     if (duration > 0 && !isThere) {
       canvas.edit({ kind: 'patch', id, patch: { trimStart, trimEnd } });
       await trimNow(id);
@@ -47,8 +53,7 @@ export function useTrimming(id: string) {
   // Whoever goes on elsewhere uses the range that they have just set.
   useLeaving(id, () => {
     const node = canvas.getNode(id);
-    const isChanged = node?.trimStart !== trimStart || node?.trimEnd !== trimEnd;
-    if (isEditing && duration > 0 && isChanged) finish();
+    if (isEditing && duration > 0 && node && !isStored(node)) finish();
   });
 
   return {
@@ -89,17 +94,8 @@ export function useTrimming(id: string) {
 
 const toMilliseconds = (seconds: number) => Math.round(seconds * 1000) / 1000;
 
-const isCutOf = (
-  { status, resultUrl, generationInputs, ...node }: WorkflowNode,
-  sourceUrl?: string,
-  trimStart?: number,
-  trimEnd?: number,
-) =>
-  status === 'success' &&
-  Boolean(resultUrl) &&
-  generationInputs?.[0]?.sourceUrl === sourceUrl &&
-  node.trimStart === trimStart &&
-  node.trimEnd === trimEnd;
+const isCutOf = ({ status, resultUrl, generationInputs }: WorkflowNode, sourceUrl?: string) =>
+  status === 'success' && Boolean(resultUrl) && generationInputs?.[0]?.sourceUrl === sourceUrl;
 
 /** Stores the whole length as the range until a person sets one. */
 function useWholeRange(id: string, sourceUrl: string | undefined) {
