@@ -59,6 +59,14 @@ test('a group is made, named, laid out, moved by its frame and taken apart', asy
   await page.keyboard.press('Enter');
   await page.getByText('Lanterns', { exact: true }).waitFor();
 
+  // Whoever adds a card to a group still has that group.
+  await select(...sources, 'source-4');
+  await page.mouse.click(220, 120, { button: 'right' });
+  await choose('group-nodes');
+  await page.getByText('Lanterns', { exact: true }).waitFor();
+  await undo();
+  await select(...sources);
+
   await press('selection-align-row');
   const places = await Promise.all(sources.map(node));
   expect(new Set(places.map((place) => place?.y)).size).toBe(1);

@@ -39,6 +39,9 @@ test('cards take the size that their type, their picture and their source ask fo
     customWidth: 400,
   });
   expect(getNodeHeight(stack)).toBe(200);
+  const character = makeNode('character', 'Character');
+  expect(getNodeHeight(character)).toBe(215);
+  expect(getNodeHeight({ ...character, customWidth: 360 })).toBe(430);
 });
 
 test.each([

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { NodePatch } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { rememberModelSettings } from '../models/model-memory.ts';
 import { createConnectedNode, createNodeAt } from './node-factory.ts';
@@ -31,6 +32,15 @@ test.each([
   expect(node).toMatchObject(fields);
   expect(sourceParentIds?.length).toBe(parents);
   if (parents) expect(sourceParentIds).toEqual(['other', node.id]);
+});
+
+test('a trim is saved under the name of its source', () => {
+  const nameOf = (source: NodePatch) => {
+    const clip = makeNode('clip', 'Video', source);
+    return createConnectedNode('Video Trim', clip, { side: 'right' }, viewport).node;
+  };
+  expect(nameOf({ title: 'Harbour', prompt: 'Boats' })).toMatchObject({ title: 'Harbour' });
+  expect(nameOf({ prompt: 'Boats' })).toMatchObject({ title: undefined, prompt: 'Boats' });
 });
 
 test.each([

@@ -1,0 +1,83 @@
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { Viewport } from '../shared/workflow-node.ts';
+import type { Canvas } from '../src/document/store.ts';
+import { openCanvasPage } from './kit/canvas-browser.ts';
+import { makeNode } from './kit/make-node.ts';
+
+declare const canvas: Canvas;
+
+/** How the view follows what happens on the canvas: as little as needed, and never from somebody's work. */
+let opened: Awaited<ReturnType<typeof openCanvasPage>>;
+let page: Page;
+const WINDOW = { width: 1280, height: 800 };
+
+beforeAll(async () => {
+  opened = await openCanvasPage('canvas=empty&view=0,0,1', { viewport: WINDOW });
+  page = opened.page;
+});
+afterAll(() => opened?.close());
+beforeEach(() => opened.reset());
+
+const view = () => page.evaluate(() => canvas.getState().viewport as Viewport);
+const boxOf = async (id: string) => {
+  const card = page.locator(`[data-node-id="${id}"] [data-testid="canvas-node-card"]`);
+  const { x, y, width, height } = (await card.boundingBox())!;
+  return { left: x, top: y, right: x + width, bottom: y + height };
+};
+const isWhole = async (id: string) => {
+  const { left, top, right, bottom } = await boxOf(id);
+  return left >= 0 && top >= 0 && right <= WINDOW.width && bottom <= WINDOW.height;
+};
+const put = (...nodes: ReturnType<typeof makeNode>[]) =>
+  page.evaluate((added) => {
+    canvas.edit({ kind: 'add', nodes: added });
+    canvas.select([added[0]!.id]);
+  }, nodes);
+
+/** An upright picture comes to the card "tall". */
+const finish = () =>
+  page.evaluate(() => {
+    const patch = { status: 'success', resultUrl: '/a.png', resultAspectRatio: '9/16' } as const;
+    canvas.changeWithoutUndo({ kind: 'patch', id: 'tall', patch });
+  });
+
+test('a finished upright picture is seen whole, unless somebody works elsewhere', async () => {
+  await put(makeNode('tall', 'Image', { x: 400, y: 450 }), makeNode('other', 'Text'));
+  await finish();
+  await expect.poll(() => isWhole('tall')).toBe(true);
+  expect((await view()).zoom).toBe(1);
+
+  await opened.reset();
+  await put(makeNode('other', 'Text'), makeNode('tall', 'Image', { x: 400, y: 450 }));
+  const before = await view();
+  await finish();
+  await page.waitForTimeout(500);
+  expect(await view()).toEqual(before);
+});
+
+test('each + at a card shows the new card, and none makes the view smaller', async () => {
+  const picture = { status: 'success', resultUrl: '/a.png', resultAspectRatio: '3/2' } as const;
+  await put(makeNode('source', 'Image', { x: 300, y: 300, ...picture }));
+  for (const count of [2, 3, 4]) {
+    await page.evaluate(() => {
+      canvas.select(['source']);
+      canvas.edit({ kind: 'viewport', viewport: { x: 0, y: 0, zoom: 1 } });
+    });
+    await page.locator('[data-node-id="source"] [data-testid="node-connector-right"]').click();
+    await page.getByTestId('context-menu-item-image-node').click();
+    const ids = await page.evaluate(() => canvas.getState().nodes.map(({ id }) => id));
+    expect(ids.length).toBe(count);
+    await expect.poll(() => isWhole(ids.at(-1)!)).toBe(true);
+    expect((await view()).zoom).toBe(1);
+  }
+});
+
+test('the canvas rests on whole pixels, where its words are sharp', async () => {
+  await put(makeNode('card', 'Text', { x: 100, y: 100 }));
+  await page.evaluate(() =>
+    canvas.edit({ kind: 'viewport', viewport: { x: 10.5, y: 20.4, zoom: 1 } }),
+  );
+  const { left, top } = await boxOf('card');
+  expect([left, top]).toEqual([111, 120]);
+});
