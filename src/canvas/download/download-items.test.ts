@@ -34,6 +34,13 @@ test.each<[string, NodeType, Partial<WorkflowNode>, boolean, string[]]>([
     true,
     ['Final Cut_id.mov'],
   ],
+  [
+    'every take of a clip',
+    'Video',
+    { resultUrl: '/b.mp4', resultUrls: ['/a.mp4', '/b.mp4'], carouselIndex: 1 },
+    true,
+    ['video_id_1.mp4', 'video_id_2.mp4'],
+  ],
   ['a sound', 'Audio', { prompt: 'Rain', resultUrl: '/rain.mp3' }, true, ['Rain_id.mp3']],
   ['nothing', 'Image', {}, true, []],
 ])('a download holds %s', (_what, type, fields, all, names) => {

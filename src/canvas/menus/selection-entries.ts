@@ -20,6 +20,7 @@ import {
   UserRoundPlus,
   Workflow,
 } from 'lucide-react';
+import { getNodeAttachmentItems } from '../../document/results/node-attachments.ts';
 import { countNodeOutputs } from '../../document/results/node-media.ts';
 import { canvas } from '../../document/store.ts';
 import type { ActionContext } from '../actions/action.ts';
@@ -110,8 +111,15 @@ const hasMoreThanShown = ({ nodeIds }: ActionContext) =>
     return node && countNodeOutputs(node) > 1;
   });
 
+/** Clips go to the assistant as one attachment, however many takes they have. */
+const hasMoreToAttach = ({ nodeIds }: ActionContext) =>
+  nodeIds.some((id) => {
+    const node = canvas.getNode(id);
+    return node && getNodeAttachmentItems(node, 'all').length > 1;
+  });
+
 function chatEntry(context: ActionContext): ActionEntry | Submenu {
-  if (!hasMoreThanShown(context)) return { action: addShownToChat, icon: MessageSquarePlus };
+  if (!hasMoreToAttach(context)) return { action: addShownToChat, icon: MessageSquarePlus };
   return {
     id: 'node-add-to-chat',
     label: addShownToChat.label,

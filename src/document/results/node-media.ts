@@ -1,13 +1,12 @@
-import { isAudioNodeType, isVideoNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { isAudioNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { mediaUrlKey } from './media-key.ts';
 import { getNodeDisplayUrl, shownPicture } from './shown-picture.ts';
 
-/** The address of the shown result; with `all`, those of all pictures. */
+/** The address of the shown result; with `all`, those of all pictures or clips. */
 export function getNodeOutputs(node: WorkflowNode, { all = false } = {}): string[] {
   const shown = getNodeDisplayUrl(node);
   if (!shown) return [];
-  const isImage = !isVideoNode(node) && !isAudioNodeType(node.type);
-  return all && isImage ? distinct([shown, ...urlsOf(node)]) : [shown];
+  return all ? distinct([shown, ...urlsOf(node)]) : [shown];
 }
 
 export const countNodeOutputs = (node: WorkflowNode) => getNodeOutputs(node, { all: true }).length;

@@ -65,7 +65,8 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
   const { form, status, trouble, save } = useSaveAsset(node);
   const ids = useId();
   const appendable = useAppendable(category);
-  const assetId = appendable.find(({ id }) => id === chosenId)?.id;
+  const chosen = appendable.find(({ id }) => id === chosenId);
+  const assetId = chosen?.id;
   const hasKey = useProviderStatuses(({ google }) => google?.status === 'valid');
   const isFilled = mode === 'create' ? name.trim() !== '' : assetId !== undefined;
 
@@ -73,7 +74,7 @@ function CreateAssetForm({ node }: { node: WorkflowNode }) {
   useSpokenNews(status === 'saving' || status === 'success' ? LABELS[status] : undefined);
 
   const submit = () =>
-    save(name, {
+    save((mode === 'create' ? name : chosen?.name) || 'The asset', {
       ...(mode === 'create' ? { mode, name: name.trim() } : { mode, assetId }),
       category,
       specifics: specifics.trim() || undefined,

@@ -17,7 +17,17 @@ const editOf = (source: typeof made) => ({
   isEditedAsset: true,
 });
 
+const tries = {
+  ...made,
+  id: 'tries',
+  prompt: 'Ada, 30, red scarf',
+  resultUrls: ['/a.png', '/b.png'],
+  carouselIndex: 1,
+  carouselSettings: [{ prompt: 'Ada, 70, long green coat' }, { prompt: 'Ada, 40, blue jacket' }],
+};
+
 test.each([
+  { of: 'the second of two tries', node: tries, words: ['Ada, 40, blue jacket'] },
   { of: 'a generated picture', node: made, words: ['A red-haired girl'] },
   { of: 'its edited copy', node: editOf(made), words: ['A red-haired girl'] },
   { of: 'a file', node: brought, words: [] },

@@ -4,6 +4,7 @@ import { callShell } from '../../backend/shell.ts';
 import { parentsOf } from '../../document/inputs/connections.ts';
 import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
 import { getNodeOutputs } from '../../document/results/node-media.ts';
+import { shownResultIndex } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { loadReferenceAssets } from '../../workflow/reference-assets.ts';
 
@@ -23,11 +24,10 @@ export async function saveAsset(node: WorkflowNode, form: AssetForm) {
   const imageUrls = getNodeOutputs(node, { all: true }).slice(0, MOST_IMAGES);
   const index = indexNodes(canvas.getState().nodes);
   const parents = parentsOf(node, index);
-  const prompt = isDescribed(node, index) ? node.prompt : '';
+  const prompt = isDescribed(node, index) ? wordsOfShown(node) : '';
   const words = [
     { prompt },
     ...parents.filter(({ type }) => type === 'Text' || type === 'Style'),
-    ...(node.carouselSettings ?? []),
     ...(node.promptChips ?? []),
   ].map(({ prompt }) => prompt?.trim());
   await callShell('save-library-asset', {
@@ -39,6 +39,10 @@ export async function saveAsset(node: WorkflowNode, form: AssetForm) {
   });
   await loadReferenceAssets();
 }
+
+/** The words that the shown picture was made with. Those of the others may have been given up. */
+const wordsOfShown = (node: WorkflowNode) =>
+  node.carouselSettings?.[shownResultIndex(node) ?? 0]?.prompt ?? node.prompt;
 
 /**
  * Whether the node's prompt describes its picture. That of an uploaded picture is only its file name,
