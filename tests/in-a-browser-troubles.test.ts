@@ -1,6 +1,8 @@
+import { randomBytes } from 'node:crypto';
 import { copyFileSync, readdirSync, readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
+import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { buildCanvasClipboardHtml } from '../src/canvas/clipboard/write-html.ts';
 import { signUp, submissions } from './kit/application.ts';
@@ -287,6 +289,42 @@ test('eight running orders with own keys keep neither saving nor another tab wai
   const pictures = page.getByRole('img', { name: 'Generated' });
   await expect.poll(() => pictures.count()).toBe(2);
   expect(await page.getByText('Recovered result').count()).toBe(0);
+});
+
+test('an order that is cancelled while its large picture goes up is not placed', async () => {
+  const { page, profile } = served;
+  const [width, height] = [1200, 900];
+  const noise = sharp(randomBytes(width * height * 3), { raw: { width, height, channels: 3 } });
+  await noise.png().toFile(join(profile.libraryDir, 'images/noise.png'));
+  const photo = { status: 'success', resultUrl: '/library/images/noise.png' } as const;
+  const nodes = [
+    makeNode('photo', 'Image', photo),
+    makeNode('edit', 'Image', { x: 500, parentIds: ['photo'], prompt: 'As a painting' }),
+  ];
+  await page.evaluate(paste('text/html', buildCanvasClipboardHtml(nodes, '')));
+  const card = page.getByTestId('canvas-node').nth(1);
+  await card.getByTestId('canvas-node-card').click();
+  const generate = page.getByTestId('node-generate-button');
+  const edits = () => submissions(profile, 'As a painting');
+  await generate.click();
+  await card.getByRole('img', { name: 'Generated' }).waitFor();
+  expect(await edits()).toBe(1);
+
+  const network = await page.context().newCDPSession(page);
+  const throttle = (uploadThroughput: number) =>
+    network.send('Network.emulateNetworkConditions', {
+      offline: false,
+      latency: 0,
+      downloadThroughput: -1,
+      uploadThroughput,
+    });
+  await throttle(100_000);
+  await generate.click();
+  await page.getByTestId('generation-loader').getByText('Uploading').waitFor();
+  await page.getByTestId('generation-cancel').click();
+  await throttle(-1);
+  await generate.waitFor();
+  expect(await edits()).toBe(1);
 });
 
 test('an order with an own key outlasts its connection, and goes out once', async () => {

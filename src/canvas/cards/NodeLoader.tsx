@@ -1,6 +1,12 @@
 import { type ReactNode, useState } from 'react';
 import { useNodeField } from '../../document/store.ts';
-import { cancelGeneration, generateNode, useQueueWait, useRunPrompt } from '../../queue/index.ts';
+import {
+  cancelGeneration,
+  generateNode,
+  useLiveStatus,
+  useQueueWait,
+  useRunPrompt,
+} from '../../queue/index.ts';
 import { LATE_RESULT } from '../../queue/queue-stage.ts';
 import { GenerationLoader, LoaderButton } from './GenerationLoader.tsx';
 import { useOrderWords } from './order-words.ts';
@@ -51,7 +57,8 @@ function QueuedLoader({ id, inputs }: NodeLoaderProps) {
 }
 
 function RunningLoader({ id, variation }: NodeLoaderProps) {
-  const isCancelable = useNodeField(id, 'generationCancelable') === true;
+  const isUnsent = useNodeField(id, 'generationCancelable') === true;
+  const isUploading = useLiveStatus(id)?.phase === 'uploading';
   const prompt = useNodeField(id, 'prompt');
   const words = useRunPrompt(id) ?? prompt;
   const label = useRunningLabel(id);
@@ -75,7 +82,7 @@ function RunningLoader({ id, variation }: NodeLoaderProps) {
       label={label}
       prompt={words}
       // Once the provider has the order, cancelling may still cost money, so the person is asked.
-      onCancel={isCancelable ? giveUp : () => setLeaving(true)}
+      onCancel={isUnsent || isUploading ? giveUp : () => setLeaving(true)}
     />
   );
 }
