@@ -185,7 +185,7 @@ test('an upscaled picture keeps its full size, also without its background, and 
   const resultUrl = picturePath('lake', 1200, 800);
   await pasteNodes(running, makeNode('picture', 'Image', { status: 'success', resultUrl }));
   async function edit(...tools: string[]) {
-    await window.getByTestId('canvas-node').first().click({ button: 'right' });
+    await window.getByTestId('canvas-node').last().click({ button: 'right' });
     await window.getByTestId('context-menu-item-edit').click();
     for (const tool of tools) {
       await find(`tool-${tool}`).click();
@@ -199,7 +199,9 @@ test('an upscaled picture keeps its full size, also without its background, and 
     return openPicture(saved!.filename).metadata();
   }
   const upscaled = { width: 2400, height: 1600 };
-  expect(await edit('upscale', 'remove-background')).toMatchObject(upscaled);
+  expect(await edit('upscale')).toMatchObject(upscaled);
+  // Once it is accepted, it is a picture like any other.
+  expect(await edit('remove-background')).toMatchObject(upscaled);
   const { width, height } = await edit('outpaint');
   expect(width).toBeGreaterThan(1000);
   expect(width / height).toBeCloseTo(16 / 9, 1);

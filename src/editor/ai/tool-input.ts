@@ -6,7 +6,7 @@ import { loadEditImage } from '../model/edit-image.ts';
 import type { AiToolId } from '../model/edit-session.ts';
 import type { CropRegion, EditSnapshot } from '../model/snapshot.ts';
 import { fullSizeOf, MAX_OUTPUT_LONG_SIDE, renderEditedCrop } from '../render/edited-crop.ts';
-import { isUpscaled, type ToolInput } from './ai-state.ts';
+import type { ToolInput } from './ai-state.ts';
 
 /**
  * The part of the picture that a service gets: a single crop, or the whole picture when there are
@@ -20,24 +20,29 @@ export function aiToolInputCrop({ crops: [first, ...others] }: EditSnapshot): Cr
 }
 
 /**
- * The longest side of an upscaled picture as a service gets it. Even when it is extended from 1:2 to
- * 2:1, the result has fewer pixels than the 5000 × 5000 that the service can make.
+ * The longest side of the picture as it is sent to extend it or to remove its background. Even when it is
+ * extended from 1:2 to 2:1, the result has fewer pixels than the 5000 × 5000 that the service can make.
  */
-const LONGEST_UPSCALED_SIDE = 3500;
+const LONGEST_SENT_SIDE = 3500;
 
-/** The longest side of the picture as it is sent to extend it or to remove its background. */
-const longestSentSide = (editor: Editor) =>
-  isUpscaled(editor) ? LONGEST_UPSCALED_SIDE : MAX_OUTPUT_LONG_SIDE;
+/** How many times as wide and as high the service makes a picture. */
+const UPSCALE_FACTOR = 2;
+/** The least growth that is worth its price. */
+const LEAST_GAIN = 1.2;
+
+/** Whether a picture with this longer side comes back larger. Large ones are made smaller before they are sent. */
+export const isWorthUpscaling = (side: number) =>
+  UPSCALE_FACTOR * Math.min(side, MAX_OUTPUT_LONG_SIDE) >= LEAST_GAIN * side;
 
 /** Tells how much of the picture is lost if a service gets it smaller. */
 export function useSizeLoss() {
-  const editor = useEditor();
   const side = useEdit(({ naturalSize, snapshot }) => {
     const { width, height } = fullSizeOf(naturalSize, snapshot, aiToolInputCrop(snapshot));
     return Math.max(width, height);
   });
-  const sent = longestSentSide(editor);
-  return side > sent ? `The picture shrinks from ${side} to ${sent} pixels.` : undefined;
+  return side > LONGEST_SENT_SIDE
+    ? `The picture shrinks from ${side} to ${LONGEST_SENT_SIDE} pixels.`
+    : undefined;
 }
 
 /** Renders the picture with all edits, as a service gets it. */
@@ -48,7 +53,7 @@ export function renderToolInput(editor: Editor, tool: AiToolId) {
     snapshot,
     crop: aiToolInputCrop(snapshot),
     shownSize: editor.view.getState().displaySize,
-    longestSide: tool === 'upscale' ? undefined : longestSentSide(editor),
+    longestSide: tool === 'upscale' ? MAX_OUTPUT_LONG_SIDE : LONGEST_SENT_SIDE,
   });
 }
 
