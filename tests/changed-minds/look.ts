@@ -3,6 +3,7 @@ import { complain, copyAllWishes, nameOf, type Round, wishesFor } from './memory
 import { isMenu, readValue, type SeenPanel } from './seen.ts';
 import { recognizeModel } from './shown-order.ts';
 import { describeOrder, describeSeen } from './story.ts';
+import type { ListedNode } from './window.ts';
 
 /** Looks at the window, and compares it with what was chosen. */
 export async function look(round: Round) {
@@ -11,6 +12,7 @@ export async function look(round: Round) {
   for (const { id, type, resultUrl = '' } of nodes) {
     if (type === 'Video') knowledge.clips.set(id, resultUrl);
   }
+  noteResults(round, nodes);
   const isThere = (id: string) => nodes.some((node) => node.id === id);
   round.given = round.given.filter(isThere);
   round.cards = round.made.filter(isThere);
@@ -24,6 +26,7 @@ export async function look(round: Round) {
   // What was ordered stays as it was, and the person was told before.
   if (isOrdered(panel)) return;
   await checkWishes(round, panel);
+  checkMissingInputs(round, panel, nodes);
   moments.set(steps, {
     id: panel.id,
     shown: describeOrder(panel, knowledge),
@@ -47,6 +50,25 @@ export async function readPanels(round: Round, ids: readonly string[]) {
 
 const isOrdered = ({ notice }: SeenPanel) =>
   /^(Waits in the queue|What you change now)| makes this one\./.test(notice);
+
+/** Notes what went along with the orders that have brought a result. */
+function noteResults({ sentWith, madeFrom }: Round, nodes: readonly ListedNode[]) {
+  for (const { id, status } of nodes) {
+    const count = sentWith.get(id);
+    if (count === undefined || status === 'loading' || status === 'queued') continue;
+    if (status === 'success') madeFrom.set(id, count);
+    sentWith.delete(id);
+  }
+}
+
+/** A card whose next result is made from less than the last one says so. */
+function checkMissingInputs(round: Round, panel: SeenPanel, nodes: readonly ListedNode[]) {
+  const { resultUrl, parentIds = [] } = nodes.find(({ id }) => id === panel.id) ?? {};
+  const parents = nodes.filter(({ id, type }) => parentIds.includes(id) && type !== 'Text');
+  const count = round.madeFrom.get(panel.id) ?? 0;
+  if (!resultUrl || parents.length >= count || panel.notice) return;
+  complain(round, 'inputs are gone, unsaid', `${count} went along, and now ${parents.length}`);
+}
 
 async function checkWishes(round: Round, panel: SeenPanel) {
   const { window, knowledge } = round;

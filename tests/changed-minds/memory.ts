@@ -1,3 +1,4 @@
+import { isMotionControlModel } from '../../shared/models/video-mode.ts';
 import type { Random } from '../kit/random.ts';
 import type { Seen, SeenPanel } from './seen.ts';
 import type { Knowledge, Model } from './shown-order.ts';
@@ -52,6 +53,13 @@ export interface Round {
   off: ReadonlySet<string>;
   seen: Seen;
   wishes: Map<string, Wishes>;
+  /** The cards whose model came with them: from a recipe, from a blueprint or by the assistant. */
+  foreign: Set<string>;
+  /** The model that the person has chosen last for each type. New cards start with it. */
+  usual: Map<string, Model>;
+  /** How many media went along with the order that each card waits for, and with its last result. */
+  sentWith: Map<string, number>;
+  madeFrom: Map<string, number>;
   panels: Map<string, Reading>;
   asked: Map<string, Asked>;
   /** What was seen, by the number of steps that undo can take back. */
@@ -69,6 +77,13 @@ export function wishesFor({ wishes }: Round, id: string) {
   const own: Wishes = wishes.get(id) ?? { settings: new Map() };
   wishes.set(id, own);
   return own;
+}
+
+/** New cards start with the model that was chosen last. Few clips have the inputs for motion control. */
+export function rememberUsual({ usual }: Round, model: Model | undefined) {
+  if (model && !isMotionControlModel(model.id)) {
+    usual.set('durations' in model ? 'Video' : 'Image', model);
+  }
 }
 
 export const copyWishes = ({ model, settings }: Wishes): Wishes => ({

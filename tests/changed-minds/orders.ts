@@ -6,6 +6,7 @@ import {
   listCards,
   nameOf,
   type Round,
+  rememberUsual,
   wishesFor,
 } from './memory.ts';
 import type { SeenPanel } from './seen.ts';
@@ -42,7 +43,12 @@ export async function readBefore(round: Round, ids: readonly string[]) {
 }
 
 /** Notes what the person expects for the cards that are to be generated. */
-export async function expectOrders(round: Round, ids: readonly string[]) {
+export async function expectOrders(
+  round: Round,
+  ids: readonly string[],
+  { by = 'person' }: { by?: 'person' | 'assistant' } = {},
+) {
+  if (by === 'person') await rememberOrdered(round, ids);
   for (const { id, isEarly } of await listMeant(round, ids)) {
     // What waits already is made as it was ordered.
     if (round.asked.has(id)) continue;
@@ -50,6 +56,23 @@ export async function expectOrders(round: Round, ids: readonly string[]) {
     round.asked.set(id, { panel, isFresh: at === round.done, isEarly });
   }
 }
+
+/** Whoever generates with a model that they have chosen goes on with it. */
+async function rememberOrdered(round: Round, ids: readonly string[]) {
+  for (const { id, type } of await listCards(round)) {
+    if (!ids.includes(id) || round.foreign.has(id)) continue;
+    const { model } = wishesFor(round, id);
+    // Of several cards, any can be the last. Without a choice, the model is that of the earlier cards.
+    if (model && ids.length === 1) rememberUsual(round, model);
+    else round.usual.delete(type);
+  }
+}
+
+/** How many media go along with an order. */
+const countMedia = (request: Record<string, unknown>) =>
+  INPUT_FIELDS.filter((name) => name !== 'videoMode')
+    .flatMap((name) => request[name] ?? [])
+    .filter(Boolean).length;
 
 /** Compares what has gone out with what the window has shown. */
 export async function checkOrders(round: Round) {
@@ -62,6 +85,7 @@ export async function checkOrders(round: Round) {
       continue;
     }
     round.asked.delete(id);
+    round.sentWith.set(id, countMedia(orders[0]!.request));
     if (asked.panel) await compareOrders(round, id, asked, asked.panel, orders);
   }
   for (const card of await listCards(round)) {

@@ -301,6 +301,36 @@ export function preparePage() {
     await rest();
   }
 
+  /** Adds what the history offers for a result of this card. */
+  async function placeFromHistory(id) {
+    const { type, resultUrl, prompt, imageModel, videoModel } = canvas.getNode(id);
+    const item = { id, filename: id, createdAt: '', prompt, url: resultUrl };
+    const [kind, model] = type === 'Video' ? ['videos', videoModel] : ['images', imageModel];
+    await account.placeFromHistory(kind, { ...item, type: kind, model });
+    await rest();
+  }
+
+  /** Adds a blueprint that was made of this card alone. */
+  async function placeBlueprint(id) {
+    const group = { id: 'group', label: 'Blueprint', nodeIds: [id] };
+    const members = [{ ...canvas.getNode(id), groupId: group.id }];
+    const stored = { id: 'blueprint', ...account.describeBlueprint(group, members) };
+    const { x, y } = canvas.getNode(id);
+    const { nodes } = account.placeBlueprint(account.readBlueprint(stored), { x, y: y + 700 });
+    canvas.edit({ kind: 'add', nodes: nodes.map(({ groupId: _, ...node }) => node) });
+    canvas.select(nodes.map((node) => node.id));
+    await rest();
+  }
+
+  /** The ids of the recipes of the node library that the present keys can pay for. */
+  const listRecipes = () =>
+    account.NODE_LIBRARY_ENTRIES.filter(account.canRunRecipe).map(({ id }) => id);
+
+  async function placeRecipe(id) {
+    account.placeRecipe(account.NODE_LIBRARY_ENTRIES.find((entry) => entry.id === id));
+    await rest();
+  }
+
   const saveProject = () => {
     const { callouts, ...saved } = canvas.getDocument();
     return { ...saved, ...callouts, workflowId: canvas.getState().workflowId };
@@ -363,6 +393,10 @@ export function preparePage() {
     hasOnCard,
     pressOnResult,
     runQueue,
+    placeFromHistory,
+    placeBlueprint,
+    listRecipes,
+    placeRecipe,
     writeText,
     openProject,
     saveProject,

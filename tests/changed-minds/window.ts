@@ -8,7 +8,7 @@ import type { Seen, SeenOption } from './seen.ts';
 type Fields = Record<string, unknown>;
 
 type NodeField = 'id' | 'type' | 'parentIds' | 'status' | 'resultUrl';
-interface ListedNode extends Pick<WorkflowNode, NodeField> {
+export interface ListedNode extends Pick<WorkflowNode, NodeField> {
   /** It is in the queue until somebody presses "Generate". */
   isHeld: boolean;
 }

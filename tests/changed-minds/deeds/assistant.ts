@@ -36,13 +36,14 @@ export const askAssistant: Deed = {
     );
     const told = `lets the assistant change ${nameOf(round, card.id)}: ${JSON.stringify(patch)}${ok ? '' : ` (${error})`}`;
     if (ok) {
+      if ('imageModel' in patch || 'videoModel' in patch) round.foreign.add(card.id);
       round.wishes.delete(card.id);
       round.panels.clear();
     }
     if (!ok || random.chance(0.5)) return told;
     const nodeIds = random.chance(0.5) ? [card.id] : cards;
     await readBefore(round, nodeIds);
-    await expectOrders(round, nodeIds);
+    await expectOrders(round, nodeIds, { by: 'assistant' });
     const queued = await window.call<{ error?: string }>('callTool', 'queueNodes', { nodeIds });
     await window.call('rest');
     const what = nodeIds.map((id) => nameOf(round, id)).join(' and ');

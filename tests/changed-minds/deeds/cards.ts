@@ -1,4 +1,5 @@
-import { copyWishes, nameOf, type Round, wishesFor } from '../memory.ts';
+import { complain, copyWishes, nameOf, type Round, wishesFor } from '../memory.ts';
+import { recognizeModel } from '../shown-order.ts';
 import { chooseModel, write } from './choices.ts';
 import type { Deed } from './deed.ts';
 
@@ -15,12 +16,24 @@ async function begin(round: Round) {
   return choice ? `${nameOf(round, id)} and ${choice}` : nameOf(round, id);
 }
 
+/** A new card has the model that the person has chosen last, whatever others have made since. */
+async function checkUsualModel(round: Round, type: string) {
+  const usual = round.usual.get(type);
+  const { panel } = await round.window.look();
+  if (!usual || !panel) return;
+  const shown = recognizeModel(panel.model, round.knowledge);
+  if (shown !== usual && !panel.notice.includes(usual.name) && !round.off.has(usual.id)) {
+    complain(round, 'a new card has another model', `${shown?.id} in place of ${usual.id}`);
+  }
+}
+
 export const addCard: Deed = {
   async act(round) {
     if (round.cards.length >= MOST_CARDS) return undefined;
     const type = round.random.pick(['Image', 'Video']);
     const point = { x: 700 + round.cards.length * 250, y: 300 };
     await round.window.call('run', `add${type}`, { nodeIds: [], point });
+    await checkUsualModel(round, type);
     return `adds ${type} ${await begin(round)}`;
   },
 };
@@ -59,6 +72,9 @@ export const duplicate: Deed = {
     if (copy === seen.panel.id) return undefined;
     round.made.push(copy);
     round.wishes.set(copy, copyWishes(wishesFor(round, seen.panel.id)));
+    if (round.foreign.has(seen.panel.id)) round.foreign.add(copy);
+    const madeFrom = round.madeFrom.get(seen.panel.id);
+    if (way !== 'duplicate' && madeFrom) round.madeFrom.set(copy, madeFrom);
     return `makes ${nameOf(round, copy)} from it (${way})`;
   },
 };

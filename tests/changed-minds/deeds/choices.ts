@@ -1,5 +1,5 @@
 import { findCatalogModel } from '../../../shared/models/model-settings.ts';
-import { isAtWork, listCards, type Round, wishesFor } from '../memory.ts';
+import { isAtWork, listCards, type Round, rememberUsual, wishesFor } from '../memory.ts';
 import { isMenu, isToggle, readValue, type SeenOption } from '../seen.ts';
 import { type Model, recognizeModel } from '../shown-order.ts';
 import type { Deed } from './deed.ts';
@@ -35,6 +35,8 @@ async function takeModel(round: Round, { testId, text, mark }: SeenOption) {
   const { id, model: before } = seen.panel!;
   const model = recognizeModel({ ...before, name, mark }, knowledge);
   wishesFor(round, id).model = model;
+  round.foreign.delete(id);
+  rememberUsual(round, model);
   return `chooses ${name} (${model?.provider})`;
 }
 
@@ -108,6 +110,8 @@ export const chooseSelectionModel: Deed = {
     for (const card of await listCards(round)) {
       if (card.type !== type || !cards.includes(card.id) || isAtWork(card)) continue;
       wishesFor(round, card.id).model = model;
+      round.foreign.delete(card.id);
+      rememberUsual(round, model);
       round.panels.delete(card.id);
     }
     return `chooses ${id} for all`;

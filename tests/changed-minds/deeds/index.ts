@@ -20,7 +20,16 @@ import {
   runQueue,
   tryAgain,
 } from './generating.ts';
-import { connect, disconnect, moveInput, useOtherwise, writeNote } from './inputs.ts';
+import {
+  connect,
+  correctInput,
+  disconnect,
+  moveInput,
+  nameInputs,
+  useOtherwise,
+  writeNote,
+} from './inputs.ts';
+import { placeAgain, placeRecipe } from './placing.ts';
 import { changeKeys, loseCredit, reload, switchModels } from './surroundings.ts';
 import { redo, undo } from './undo.ts';
 
@@ -41,6 +50,10 @@ export const deeds: Readonly<Record<string, Deed>> = {
   disconnect,
   useOtherwise,
   moveInput,
+  correctInput,
+  nameInputs,
+  placeAgain,
+  placeRecipe,
   writeNote,
   changeKeys,
   switchModels,

@@ -50,6 +50,7 @@ export const reload: Deed = {
     if ((await listCards(round)).some(({ status }) => status === 'loading')) return undefined;
     await round.window.reload();
     round.moments.clear();
+    round.usual.clear();
     if (id) await round.window.call('select', [id]);
     return 'reloads the window';
   },
