@@ -52,7 +52,7 @@ export function followCanvas({ canvas, queue, launcher, removed, storage }: Foll
   function followNodes(nodes: readonly WorkflowNode[], before: readonly WorkflowNode[]) {
     const gone = findRemovedNodes(before, nodes);
     if (gone.length > 0) removed.remember(gone, store.getState());
-    const returned = removed.takeReturnedJobs(nodes);
+    const returned = removed.takeReturnedJobs(nodes, store.getState());
     if (returned.length > 0) queue.handle({ kind: 'return', jobs: returned });
     queue.refresh();
   }

@@ -368,6 +368,18 @@ test.each(['cancelQueue', 'cancelQueueRun'] as const)(
   },
 );
 
+test('undo does not order what was deleted while it waited, long after the queue has ended', async () => {
+  const { canvas, queue, provider, states, node } = await openWindow(chain);
+  const { runId } = queue.triggerQueue({ targetNodeIds: ['a', 'b'] });
+  canvas.edit({ kind: 'remove', ids: ['b'] });
+  await provider.finish(`${runId}:a`);
+  const clock = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 10 * 60_000);
+  canvas.undo();
+  clock.mockRestore();
+  expect(node('b').status).toBe('idle');
+  expect(states()).toEqual(['a done', 'b cancelled']);
+});
+
 test('what was made or failed while the waiting node was deleted counts once it is back', async () => {
   for (const outcome of ['success', 'error'] as const) {
     const { canvas, queue, provider, node } = await openWindow(chain);

@@ -6,14 +6,19 @@ import type { Canvas } from '../document/store.ts';
 import type { NodeGenerator } from './node-generator.ts';
 import { restingPatch } from './node-readiness.ts';
 import { patchNodes } from './patch-nodes.ts';
-import { isLive, type QueueState } from './queue-job.ts';
+import { isExecuting, isLive, type QueueState } from './queue-job.ts';
 import { describeRun } from './run-record.ts';
 import type { RemovedJob } from './steps/queue-event.ts';
 
 interface RemovedNode {
   node: WorkflowNode;
   jobs: readonly RemovedJob[];
+  /** When it was deleted, in milliseconds since the epoch. */
+  at: number;
 }
+
+/** Who takes a deletion back within this time still expects what was ordered. */
+const STILL_MEANT_MS = 60_000;
 
 export type RemovedNodes = ReturnType<typeof createRemovedNodes>;
 
@@ -35,6 +40,7 @@ export function createRemovedNodes(canvas: Canvas, generator: NodeGenerator) {
           removed.set(node.id, {
             node,
             jobs: own.map((job) => ({ job, run: runOf.get(job.runId)! })),
+            at: Date.now(),
           });
         }
         const jobId = live?.status === 'running' ? live.jobId : node.generationJobId;
@@ -49,13 +55,27 @@ export function createRemovedNodes(canvas: Canvas, generator: NodeGenerator) {
       );
     },
 
-    /** Returns the jobs of the nodes that undo has brought back. */
-    takeReturnedJobs(nodes: readonly WorkflowNode[]): RemovedJob[] {
+    /**
+     * Returns the jobs of the nodes that undo has brought back. Long after the queue has ended, nobody
+     * expects an order: a node that was waiting then comes back at rest.
+     */
+    takeReturnedJobs(nodes: readonly WorkflowNode[], queue: QueueState): RemovedJob[] {
       if (removed.size === 0) return [];
       const index = indexNodes(nodes);
       const returned = [...removed.values()].filter(({ node }) => index.has(node.id));
       for (const { node } of returned) removed.delete(node.id);
-      return returned.flatMap((one) => describeReturn(one, index));
+      const late = returned.filter(
+        ({ jobs, at }) =>
+          !isExecuting(queue) &&
+          Date.now() - at > STILL_MEANT_MS &&
+          jobs.some(({ job }) => job.status === 'queued' && !job.held),
+      );
+      patchNodes(
+        canvas,
+        late.map(({ node }) => [node.id, restingPatch(node)]),
+      );
+      const now = late.length > 0 ? indexNodes(canvas.getState().nodes) : index;
+      return returned.flatMap((one) => describeReturn(one, now));
     },
 
     /**

@@ -75,6 +75,8 @@ async function checkWishes(round: Round, panel: SeenPanel) {
   const { model: wished, settings } = wishesFor(round, panel.id);
   const model = recognizeModel(panel.model, knowledge);
   const { notice } = panel;
+  // Nothing can be ordered with these inputs, whatever the settings are.
+  if (/ doesn’t take (an input picture|several input pictures)\./.test(notice)) return;
   if (wished && model !== wished) {
     const told = `${wished.name} (${wished.provider}) was chosen`;
     if (!notice.includes(wished.name)) complain(round, 'another model, unsaid', told);

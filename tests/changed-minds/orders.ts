@@ -25,10 +25,11 @@ async function listMeant(round: Round, ids: readonly string[]) {
     if (!card || card.status === 'loading') continue;
     const inputs = cards.filter((one) => card.parentIds.includes(one.id));
     for (const input of inputs) if (!input.resultUrl) meant.add(input.id);
-    found.push({ id, inputs });
+    found.push({ id, inputs, isWaiting: card.status === 'queued' && !card.isHeld });
   }
-  return found.map(({ id, inputs }) => ({
+  return found.map(({ id, inputs, isWaiting }) => ({
     id,
+    isWaiting,
     isEarly: inputs.some((input) => meant.has(input.id)),
   }));
 }
@@ -49,9 +50,9 @@ export async function expectOrders(
   { by = 'person' }: { by?: 'person' | 'assistant' } = {},
 ) {
   if (by === 'person') await rememberOrdered(round, ids);
-  for (const { id, isEarly } of await listMeant(round, ids)) {
+  for (const { id, isEarly, isWaiting } of await listMeant(round, ids)) {
     // What waits already is made as it was ordered.
-    if (round.asked.has(id)) continue;
+    if (isWaiting && round.asked.has(id)) continue;
     const { panel, at } = round.panels.get(id) ?? {};
     round.asked.set(id, { panel, isFresh: at === round.done, isEarly });
   }
@@ -125,8 +126,11 @@ async function compareOrders(
       'jobId',
       ...(request.variations ? ['variations'] : []),
     ];
-    const given = isEarly ? [...same, ...INPUT_FIELDS] : same;
-    const asShown = { ...shown, ...Object.fromEntries(given.map((name) => [name, request[name]])) };
+    const asShown = {
+      ...shown,
+      ...(isEarly && (await readInputs(round, id, request))),
+      ...Object.fromEntries(same.map((name) => [name, request[name]])),
+    };
     const expected = await window.capture(asShown);
     if (told === expected.told && (told || refusal === expected.refusal)) continue;
     if (!told && refusal?.includes('FFmpeg is not installed')) continue;
@@ -136,6 +140,28 @@ async function compareOrders(
       `\n      the service got  ${shorten(told || `${refusal}`)}\n      the window showed ${shorten(expected.told || `${expected.refusal}`)}\n      request ${shorten(JSON.stringify(request))}\n      shown   ${shorten(JSON.stringify(asShown))}`,
     );
   }
+}
+
+/**
+ * The inputs of an order that waited for them. Its card shows them by now, unless it is at work: then nobody
+ * has seen them.
+ */
+async function readInputs(round: Round, id: string, request: Record<string, unknown>) {
+  const { window, knowledge } = round;
+  const cards = await listCards(round);
+  const pick = (fields: Record<string, unknown>) =>
+    Object.fromEntries(INPUT_FIELDS.map((name) => [name, fields[name]]));
+  const parentIds = cards.find((card) => card.id === id)?.parentIds ?? [];
+  if (cards.some((card) => [id, ...parentIds].includes(card.id) && isAtWork(card))) {
+    return pick(request);
+  }
+  for (const card of cards)
+    if (card.type === 'Video') knowledge.clips.set(card.id, card.resultUrl!);
+  const selected = await window.call<string[]>('selected');
+  await window.call('select', [id]);
+  const { panel } = await window.look();
+  await window.call('select', selected);
+  return pick(panel ? readShownOrder(panel, knowledge) : request);
 }
 
 /** The settings of an order, by the controls that choose them. */

@@ -151,7 +151,8 @@ export function preparePage() {
   const countSteps = () => canvas.getState().history.past.length;
 
   async function look() {
-    const panel = find('node-controls');
+    // Links and assets have panels without a model.
+    const panel = find('node-model-picker')?.closest('[data-testid="node-controls"]');
     const picker = find('selection-model-picker');
     const seen = { alerts: findAll('alert').map(textOf), steps: countSteps() };
     if (!panel) return { ...seen, selection: readModel(picker) };
