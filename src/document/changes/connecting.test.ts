@@ -64,6 +64,16 @@ test.each([
   expect(getShownInputs(clip, setup).map(({ id }) => id)).toEqual(frames);
 });
 
+test('a trim takes the place of the clip that was too long for an extension', () => {
+  const nodes = [
+    makeNode('text', 'Text'),
+    makeNode('long', 'Video', { resultUrl: '/long.mp4' }),
+    makeNode('trim', 'Video Trim', { parentIds: ['long'], resultUrl: '/short.mp4' }),
+    makeNode('next', 'Video', { parentIds: ['text', 'long'] }),
+  ];
+  expect(patched(connectNodes(['trim'], 'next', nodes))).toEqual({ parentIds: ['text', 'trim'] });
+});
+
 test('taking one input away keeps the order of the others', () => {
   const frameInputs: WorkflowNode['frameInputs'] = [
     { nodeId: 'y', order: 'start' },

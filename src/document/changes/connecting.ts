@@ -11,6 +11,7 @@ import {
   isBlankImage,
   parentsOf,
 } from '../inputs/connections.ts';
+import { getTrimSource } from '../inputs/trim-source.ts';
 import { asFrames } from '../inputs/video-setup.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { shownPicture } from '../results/shown-picture.ts';
@@ -65,10 +66,16 @@ function keepFrames(source: WorkflowNode, target: WorkflowNode, nodes: NodeIndex
 }
 
 /**
- * The parents that a node keeps beside a new one. Motion control takes only one character, so a picture
- * takes the place of an empty node that was meant for it.
+ * The parents that a node keeps beside a new one. A trim takes the place of the clip that it was cut from,
+ * if that is the only one. Motion control takes only one character, so a picture takes the place of an empty
+ * node that was meant for it.
  */
 function getRemainingParents(source: WorkflowNode, target: WorkflowNode, nodes: NodeIndex) {
+  if (target.type === 'Video' && source.type === 'Video Trim') {
+    const media = parentsOf(target, nodes).filter(({ type }) => type !== 'Text');
+    const isWhole = media.length === 1 && media[0]?.id === getTrimSource(source, nodes)?.id;
+    if (isWhole) return target.parentIds.filter((id) => id !== media[0]?.id);
+  }
   if (!isMotionControlModel(target.videoModel) || isVideoNode(source) || !shownPicture(source)) {
     return target.parentIds;
   }
