@@ -1,6 +1,8 @@
+import { labelOfResolution } from '../../../shared/catalog/resolution-labels.ts';
 import { textOf } from '../../../shared/fields.ts';
 import type { AssetHistoryItem } from '../../../shared/library-documents.ts';
 import { nearestAspectLabel, parseAspectRatioLabel } from '../../../shared/models/aspect-ratio.ts';
+import { withGiven } from '../../../shared/models/node-choice.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { readNodes } from '../../document/files/read-document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
@@ -9,6 +11,7 @@ import { canvas } from '../../document/store.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
 import { measureVideo } from '../../generation/video-frames.ts';
+import { startWithModel } from '../../models/start-model.ts';
 import { continueByKeysAt } from '../focus/card-focus.ts';
 import { inFreeSight, putOnCanvas } from '../view/put-on-canvas.ts';
 import { aroundPoint } from './arrangements.ts';
@@ -62,14 +65,19 @@ function nodeFor(kind: HistoryKind, item: AssetHistoryItem) {
 const shownAs = ({ url, prompt }: AssetHistoryItem) =>
   ({ prompt, resultUrl: url, status: 'success' }) as const;
 
+/** A card with the model that has made the result. Nobody has chosen that for the next cards. */
+const cardOf = (type: 'Image' | 'Video', model: string): WorkflowNode =>
+  withGiven({ ...createBlankNode(type, 0, 0), ...startWithModel(type, model) }, [
+    ...(['model', 'aspectRatio', 'resolution'] as const),
+  ]);
+
 async function imageNode(item: AssetHistoryItem, model: string): Promise<WorkflowNode> {
   const resultAspectRatio = await measurePicture(item.url);
   return {
-    ...createBlankNode('Image', 0, 0),
-    model,
-    imageModel: model,
+    ...cardOf('Image', model),
     ...shownAs(item),
-    resolution: '1K',
+    // Where this isn't a size, the model's own start is.
+    ...(labelOfResolution(model, '1K') === '1K' && { resolution: '1K' }),
     resultAspectRatio,
     aspectRatio: nearestAspectLabel(resultAspectRatio),
   };
@@ -79,9 +87,7 @@ async function videoNode(item: AssetHistoryItem, model: string): Promise<Workflo
   const resultAspectRatio = await measureVideo(item.url);
   const isUpright = (parseAspectRatioLabel(resultAspectRatio) ?? 1) < 1;
   return {
-    ...createBlankNode('Video', 0, 0),
-    model,
-    videoModel: model,
+    ...cardOf('Video', model),
     ...shownAs(item),
     resolution: 'Auto',
     resultAspectRatio,
