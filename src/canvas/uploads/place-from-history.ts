@@ -7,6 +7,8 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { readNodes } from '../../document/files/read-document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
+import { resultUrlsOf } from '../../document/results/image-results.ts';
+import { mediaUrlKey } from '../../document/results/media-key.ts';
 import { canvas } from '../../document/store.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
@@ -63,7 +65,16 @@ function nodeFor(kind: HistoryKind, item: AssetHistoryItem) {
 }
 
 const shownAs = ({ url, prompt }: AssetHistoryItem) =>
-  ({ prompt, resultUrl: url, status: 'success' }) as const;
+  ({ prompt, resultUrl: url, status: 'success', ...findInputs(url) }) as const;
+
+/** What the result was made from, if its card is on the canvas. Its prompt has the connected texts already. */
+function findInputs(url: string) {
+  const key = mediaUrlKey(url);
+  const card = canvas
+    .getState()
+    .nodes.find((node) => resultUrlsOf(node).some((one) => mediaUrlKey(one) === key));
+  return card?.generationInputs && { generationInputs: card.generationInputs };
+}
 
 /** A card with the model that has made the result. Nobody has chosen that for the next cards. */
 const cardOf = (type: 'Image' | 'Video', model: string): WorkflowNode =>

@@ -28,11 +28,8 @@ export const placeAgain: Deed = {
       round,
       all.map((card) => card.id),
     );
-    if (way === 'placeBlueprint') {
-      const made = round.madeFrom.get(id);
-      const copy = round.made.at(-1);
-      if (made && copy) round.madeFrom.set(copy, made);
-    }
+    const [made, copy] = [round.madeFrom.get(id), round.made.at(-1)];
+    if (made && copy) round.madeFrom.set(copy, made);
     return `places ${told} from ${nameOf(round, id)} (${way})`;
   },
 };
