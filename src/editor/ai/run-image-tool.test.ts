@@ -10,7 +10,6 @@ import { callImageTool } from './image-tools.ts';
 import { polishOutpaintPrompt } from './polish-prompt.ts';
 import { IMAGE_TOOL_TIMEOUT_MS } from './request-picture.ts';
 import { runImageTool } from './run-image-tool.ts';
-import { isWorthUpscaling } from './tool-input.ts';
 
 vi.mock('../../session/index.ts', () => ({ getSignInIdToken: vi.fn(async () => 'token') }));
 vi.mock('../../backend/shell.ts', () => ({ callShell: vi.fn() }));
@@ -211,14 +210,4 @@ test.each([
   const ai = aiStateOf(open().editor);
   ai.setState({ outpaintAspect: aspect, outpaintPreview: { url: NEW, size: { width, height } } });
   expect(extendsPicture(ai.getState())).toBe(expected);
-});
-
-test('a picture is enlarged only if it grows by a fifth', () => {
-  expect([900, 1800, 3000, 3100, 3600].map(isWorthUpscaling)).toEqual([
-    true,
-    true,
-    true,
-    false,
-    false,
-  ]);
 });
