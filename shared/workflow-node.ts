@@ -146,6 +146,8 @@ interface NodeResults {
   /** The settings with which each result was made. */
   carouselSettings?: CarouselSettings[];
   imageArrayConnections?: StackedItem[];
+  /** A picture of how the clip begins, which its card shows. */
+  firstFrame?: string;
   lastFrame?: string;
   lastVideoGenerationSettings?: CarouselSettings;
   inputUrl?: string;

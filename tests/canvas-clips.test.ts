@@ -165,6 +165,15 @@ test('a clip that this computer can’t decode says so, with and without its sou
   await opened.reset();
 });
 
+test('a clip that rests shows how it begins', async () => {
+  const firstFrame = (await node('upright'))?.lastFrame;
+  await page.evaluate((frame) => {
+    canvas.edit({ kind: 'patch', id: 'square', patch: { firstFrame: frame } });
+  }, firstFrame);
+  const picture = card('square').getByTestId('node-clip').locator('img');
+  await expect.poll(() => picture.getAttribute('src')).toContain(firstFrame);
+});
+
 test('a clip whose still picture is gone shows itself', async () => {
   await page.evaluate(() => {
     canvas.edit({ kind: 'patch', id: 'square', patch: { lastFrame: '/library/images/gone.png' } });

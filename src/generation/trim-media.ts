@@ -29,6 +29,7 @@ export const trimMedia: Maker = async (run, _workflowId, { trimVideo, trimAudio 
       ? {
           status: 'success',
           resultUrl,
+          firstFrame: undefined,
           lastFrame: undefined,
           providerGeneration: undefined,
           generationInputs: [

@@ -19,7 +19,7 @@ const settle = () => new Promise((done) => setTimeout(done));
 
 function openCanvas(...clips: [id: string, resultUrl: string][]) {
   const nodes = clips.map(([id, resultUrl]) =>
-    makeNode(id, 'Video', { status: 'success', resultUrl }),
+    makeNode(id, 'Video', { status: 'success', resultUrl, firstFrame: '/first.png' }),
   );
   const canvas = createCanvas({ ...EMPTY_DOCUMENT, nodes });
   const asked: string[] = [];
@@ -76,6 +76,16 @@ test('a frame is kept while other nodes change, and dropped when its clip has go
   await settle();
   expect(node('a').lastFrame).toBe('/a.png');
   expect(asked).toHaveLength(2);
+});
+
+test('the first frames are taken after the last ones, which new clips may wait for', async () => {
+  const { canvas, asked, answer, node } = openCanvas(['a', '/a.mp4'], ['b', '/b.mp4']);
+  canvas.edit({ kind: 'patch', id: 'a', patch: { firstFrame: undefined } });
+  await answer('/a.png');
+  await answer('/b.png');
+  await answer('/start.png');
+  expect(asked).toEqual(['/a.mp4', '/b.mp4', '/a.mp4 at 0']);
+  expect(node('a')).toMatchObject({ firstFrame: '/start.png', lastFrame: '/a.png' });
 });
 
 test('whoever needs a frame at once shares the one that is being taken', async () => {

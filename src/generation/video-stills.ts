@@ -32,8 +32,8 @@ interface Wanted {
 const AT_THE_END = Number.POSITIVE_INFINITY;
 
 /**
- * Extracts the last frame of every finished clip, because other clips can start from it, and the
- * selected frame for every image that shows one.
+ * Extracts the last frame of every finished clip, because other clips can start from it, and the selected
+ * frame for every image that shows one; after these the first frame of each clip, for its card.
  */
 export function createVideoStills({ canvas, keepFrame }: StillDependencies) {
   const pictures = new Map<string, Promise<VideoStill>>();
@@ -59,10 +59,12 @@ export function createVideoStills({ canvas, keepFrame }: StillDependencies) {
 
   function waiting() {
     const { nodes } = canvas.getState();
-    return nodes.flatMap((node) => {
-      const wanted = findWanted(node, nodes);
-      return wanted && !failed.has(keyOf(wanted)) ? { node, wanted } : [];
-    });
+    return [findWanted, findWantedStart].flatMap((find) =>
+      nodes.flatMap((node) => {
+        const wanted = find(node, nodes);
+        return wanted && !failed.has(keyOf(wanted)) ? { node, wanted } : [];
+      }),
+    );
   }
 
   /** Extracts all missing frames, one at a time, because each opens a whole clip. */
@@ -117,6 +119,17 @@ function findWanted(node: WorkflowNode, nodes: readonly WorkflowNode[]): Wanted 
   const moment = momentOf(node, indexNodes(nodes));
   return moment && !shownPicture(node) ? moment : undefined;
 }
+
+/** The first frame, if the clip's card lacks it. */
+const findWantedStart = (node: WorkflowNode): Wanted | undefined =>
+  isVideoNode(node) && node.resultUrl && !node.firstFrame
+    ? {
+        videoUrl: node.resultUrl,
+        seconds: 0,
+        where: { resultUrl: node.resultUrl },
+        use: ({ url: firstFrame }) => ({ firstFrame }),
+      }
+    : undefined;
 
 const lastFrameOf = ({ resultUrl: videoUrl = '' }: WorkflowNode): Wanted => ({
   videoUrl,

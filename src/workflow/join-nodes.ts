@@ -14,7 +14,8 @@ const ARRANGEMENT: Fields = [
 
 const RESULTS: Fields = [
   ...(['resultUrl', 'resultUrls', 'resultAspectRatio', 'resultAspectRatios'] as const),
-  ...(['carouselSettings', 'lastVideoGenerationSettings', 'lastFrame', 'inputUrl'] as const),
+  ...(['carouselSettings', 'lastVideoGenerationSettings', 'inputUrl'] as const),
+  ...(['firstFrame', 'lastFrame'] as const),
   ...(['isUploadedAsset', 'uploadedAssetMimeType', 'isEditedAsset'] as const),
   ...(['providerGeneration', 'resultGenerations'] as const),
   ...(['generationInputs', 'generationTextCount'] as const),

@@ -15,7 +15,7 @@ interface Folders {
   logger?: Pick<Console, 'log' | 'error'>;
 }
 
-const MEDIA_FIELDS = ['resultUrl', 'lastFrame', 'selectedVideoFrameUrl'];
+const MEDIA_FIELDS = ['resultUrl', 'firstFrame', 'lastFrame', 'selectedVideoFrameUrl'];
 const UNSETTLED = ['queued', 'loading', 'error'];
 
 /**

@@ -22,14 +22,14 @@ interface NodeClipProps {
   id: string;
   url: string;
   /** The still picture of a clip that belongs to another node. */
-  lastFrame?: string;
+  still?: string;
 }
 
 /**
  * A clip in a node's card. It shows a still picture until the node is selected or the pointer rests on
  * it.
  */
-export function NodeClip({ id, url, lastFrame: known }: NodeClipProps) {
+export function NodeClip({ id, url, still: known }: NodeClipProps) {
   const video = useRef<HTMLVideoElement>(null);
   const isStartedByPerson = useRef(false);
   const playMark = useRef<HTMLSpanElement>(null);
@@ -37,9 +37,9 @@ export function NodeClip({ id, url, lastFrame: known }: NodeClipProps) {
   const [isPlaying, setPlaying] = useState(false);
   const [lostUrl, setLostUrl] = useState<string>();
   const [unshownUrl, setUnshownUrl] = useState<string>();
-  const [lostFrame, setLostFrame] = useState<string>();
-  const storedFrame = useNodeField(id, 'lastFrame') ?? known;
-  const lastFrame = storedFrame === lostFrame ? undefined : storedFrame;
+  const [lostStills, setLostStills] = useState<readonly string[]>([]);
+  const stills = [useNodeField(id, 'firstFrame'), useNodeField(id, 'lastFrame'), known];
+  const still = stills.find((frame) => frame && !lostStills.includes(frame));
   const cssWidth = useNodeWidth(id);
   const cssHeight = useNodeHeight(id);
   const isMuted = isVideoAudioMuted(useAppAudioMode());
@@ -47,10 +47,10 @@ export function NodeClip({ id, url, lastFrame: known }: NodeClipProps) {
   const isAlone = useScene((state) => isOnlySelected(state, id));
   const slot = useMediaSlot(id, isAlone);
   const { open } = slot;
-  // Without a stored last frame there is no still picture, so the clip itself is loaded.
+  // Without a stored frame there is no still picture, so the clip itself is loaded.
   useEffect(() => {
-    if (!lastFrame) open();
-  }, [lastFrame, open]);
+    if (!still) open();
+  }, [still, open]);
   const { isWaiting, handlers } = useMediaHover(id, {
     canStart() {
       if (isAlone || isBusy || isPlaying || wantsLessMotion()) return false;
@@ -94,13 +94,13 @@ export function NodeClip({ id, url, lastFrame: known }: NodeClipProps) {
       onPointerDownCapture={press}
       onClick={release}
     >
-      {lastFrame && (
+      {still && (
         <CanvasPreviewImage
-          originalSrc={lastFrame}
+          originalSrc={still}
           cssWidth={cssWidth}
           cssHeight={cssHeight}
           onLoad={({ currentTarget }) => storeMeasuredRatio(id, currentTarget)}
-          onError={() => setLostFrame(lastFrame)}
+          onError={() => setLostStills([...lostStills, still])}
         />
       )}
       {slot.isOpen && (

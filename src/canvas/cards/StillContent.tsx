@@ -41,7 +41,9 @@ const signs: Partial<Record<NodeType, LucideIcon>> = {
 
 /** A node's one picture, or its icon. */
 export function StillContent({ id, children }: { id: string; children?: ReactNode }) {
-  const url = useShownPicture(id)?.url;
+  const firstFrame = useNodeField(id, 'firstFrame');
+  const shown = useShownPicture(id)?.url;
+  const url = firstFrame ?? shown;
   const type = useNodeField(id, 'type');
   const preview = resolveMediaUrl(useNodeField(id, 'linkPreview')?.imageUrl);
   const Sign = type && signs[type];

@@ -14,6 +14,7 @@ const RESULTS: readonly (keyof NodePatch)[] = [
   'imageArrayConnections',
   'resultAspectRatio',
   'resultAspectRatios',
+  'firstFrame',
   'lastFrame',
   'lastVideoGenerationSettings',
   'inputUrl',

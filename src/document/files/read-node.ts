@@ -204,6 +204,7 @@ const fields = {
   imageArrayConnections: optional(
     listInPlace(stackedItem, () => ({ nodeId: crypto.randomUUID(), parentIds: [], children: [] })),
   ),
+  firstFrame: optional(mediaUrl),
   lastFrame: optional(mediaUrl),
   lastVideoGenerationSettings: optional(resultSettings),
   inputUrl: optional(mediaUrl),

@@ -46,6 +46,7 @@ function clipSettingsOf(node: WorkflowNode): readonly CarouselSettings[] {
 export const showVideoResult = (urls: readonly string[], index: number): NodePatch => ({
   resultUrl: urls[index],
   carouselIndex: index,
+  firstFrame: undefined,
   lastFrame: undefined,
 });
 

@@ -35,7 +35,7 @@ export function VideoTrimContent({ id }: { id: string }) {
       {isEditing && sourceUrl ? (
         <VideoTrimEditor key={sourceUrl} id={id} sourceUrl={sourceUrl} trimming={trimming} />
       ) : (
-        url && <NodeClip key={url} id={id} url={url} lastFrame={cutUrl ? undefined : sourceFrame} />
+        url && <NodeClip key={url} id={id} url={url} still={cutUrl ? undefined : sourceFrame} />
       )}
       {url && (
         <div

@@ -14,7 +14,7 @@ export type Trimming = ReturnType<typeof useTrimming>;
 
 const NOTHING = { duration: 0, range: { start: 0, end: 0 } };
 
-const useSourceField = (id: string, field: 'resultUrl' | 'lastFrame') =>
+const useSourceField = (id: string, field: 'resultUrl' | 'firstFrame' | 'lastFrame') =>
   useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
@@ -25,6 +25,10 @@ const useSourceField = (id: string, field: 'resultUrl' | 'lastFrame') =>
 export function useTrimming(id: string) {
   const sourceUrl = useSourceField(id, 'resultUrl');
   useWholeRange(id, sourceUrl);
+  const [firstFrame, lastFrame] = [
+    useSourceField(id, 'firstFrame'),
+    useSourceField(id, 'lastFrame'),
+  ];
   const [editedUrl, setEditedUrl] = useState<string>();
   const [{ duration, range }, setCut] = useState(NOTHING);
   /** Another source closes the editor. */
@@ -59,7 +63,7 @@ export function useTrimming(id: string) {
   return {
     isConnected: useNodeField(id, 'parentIds')?.length !== 0,
     sourceUrl,
-    sourceFrame: useSourceField(id, 'lastFrame'),
+    sourceFrame: firstFrame ?? lastFrame,
     isEditing,
     duration,
     range,
