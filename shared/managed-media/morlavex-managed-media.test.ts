@@ -175,7 +175,7 @@ test('a clip is written down while it comes, as soon as the disk takes it', asyn
   expect(await gateway.client.generateVideo(VEO, { onStatus })).toMatchObject({
     resultUrl: 'saved /disk/film',
   });
-  expect(onStatus.mock.calls).toMatchObject([[{ label: 'Waiting for the disk' }]]);
+  expect(onStatus.mock.calls).toMatchObject([[{ label: 'The disk is full' }]]);
   const data = { path: '/disk/film', mediaType: 'video/webm' };
   expect(gateway.saveAsset).toHaveBeenCalledWith(expect.objectContaining({ data }));
 });
@@ -365,26 +365,21 @@ test('an answer without end ends the order, not the process', async () => {
   });
 });
 
-test('a paid picture waits for the disk, and says why when that stays full', async () => {
+test('a paid picture waits for a full disk as long as that takes, and for other troubles a while', async () => {
   const body = { data: [{ b64_json: 'AA' }] };
-  const full = new Error('There is no space left on the disk.');
-  const saveAsset = vi.fn().mockRejectedValueOnce(full).mockResolvedValue({ url: 'saved' });
-  await using gateway = await setUp({ 'POST /v1/images/generations': [{ body }] }, { saveAsset });
+  const full = new Failure('The disk is full. Free some space.', { code: 'ENOSPC' });
+  const saveAsset = vi.fn().mockResolvedValue({ url: 'saved' });
+  for (let tries = 0; tries < 5; tries += 1) saveAsset.mockRejectedValueOnce(full);
+  const noPatience = { saveAsset, videoTimeoutMs: 0 };
+  await using gateway = await setUp({ 'POST /v1/images/generations': [{ body }] }, noPatience);
   const onStatus = vi.fn();
   expect(await gateway.client.generateImage(IMAGE, { onStatus })).toMatchObject({
     resultUrl: 'saved',
   });
-  expect(onStatus).toHaveBeenCalledWith({
-    phase: 'saving',
-    label: 'Waiting for the disk',
-    detail: full.message,
-  });
-  saveAsset.mockRejectedValue(full);
-  await using late = await setUp(
-    { 'POST /v1/images/generations': [{ body }] },
-    { saveAsset, videoTimeoutMs: 0 },
-  );
-  await expect(late.client.generateImage(IMAGE)).rejects.toThrow(full.message);
+  const label = 'The disk is full';
+  expect(onStatus).toHaveBeenCalledWith({ phase: 'saving', label, detail: full.message });
+  saveAsset.mockRejectedValue(new Error('No picture'));
+  await expect(gateway.client.generateImage(IMAGE)).rejects.toThrow('No picture');
 });
 
 test('a machine without network learns that nothing was sent', async () => {

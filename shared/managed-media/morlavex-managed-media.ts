@@ -12,6 +12,7 @@ import {
   MORLAVEX_PROVIDER_ID,
 } from '../morlavex-managed-models.ts';
 import { pause } from '../pause.ts';
+import { describeDiskWait, isDiskTrouble } from '../services/disk-wait.ts';
 import type { OrderWatch } from '../services/paid-request.ts';
 import { createInputReader } from './data-urls.ts';
 import { createGateway } from './gateway.ts';
@@ -122,17 +123,22 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
     };
   }
 
-  /** Saves a paid result, and tries again while the disk is full. */
-  async function save(asset: ManagedAsset, watch: OrderWatch) {
-    const { url } = await pollUntilReady(options, undefined, async () => {
-      try {
-        return await options.saveAsset(asset);
-      } catch (error) {
-        reportFullDisk(error, watch);
-        throw error;
-      }
-    });
-    return url;
+  /** Saves a paid result. It waits for a disk that takes no files as long as the application is open. */
+  async function save(asset: ManagedAsset, watch: OrderWatch): Promise<string> {
+    try {
+      const { url } = await pollUntilReady(options, undefined, async () => {
+        try {
+          return await options.saveAsset(asset);
+        } catch (error) {
+          watch.onStatus?.(describeDiskWait(error));
+          throw error;
+        }
+      });
+      return url;
+    } catch (error) {
+      if (!isDiskTrouble((error as Error).cause)) throw error;
+      return save(asset, watch);
+    }
   }
 
   async function generateVideo(payload: object, { onTask, ...watch }: ManagedVideoWatch = {}) {
@@ -167,7 +173,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
       if (!tasks.isFinished(state)) return undefined;
       // A clip is written while it downloads, so a full disk shows here already.
       return tasks.fetchVideoContent(taskId, state).catch((error) => {
-        if (error.code === 'NOT_WRITTEN') reportFullDisk(error, watch);
+        if (error.code === 'NOT_WRITTEN') watch.onStatus?.(describeDiskWait(error));
         throw error;
       });
     });
@@ -197,9 +203,6 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
 }
 
 export const pictureOfOrder = (orderId: string, index: number) => `${orderId}:${index}`;
-
-const reportFullDisk = (reason: unknown, { onStatus }: OrderWatch) =>
-  onStatus?.({ phase: 'saving', label: 'Waiting for the disk', detail: messageOf(reason) });
 
 function requireModel(kind: 'image' | 'video', id = '') {
   const model = getMorlavexManagedMediaModel(id);

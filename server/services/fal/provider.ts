@@ -27,7 +27,7 @@ export const fal: GenerationProvider = {
     serves: isFalImageModel,
     async generate(request) {
       const result = await generateFalImage(request);
-      const media = result.resultUrls.slice(0, request.variations).map((url) => ({ url }));
+      const media = result.resultUrls.map((url) => ({ url }));
       return { media, ...describeTask(request.modelId, result) };
     },
   },

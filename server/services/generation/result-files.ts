@@ -67,14 +67,14 @@ export interface Collection {
   /** The addresses of the results that the job already has, whether the person has deleted them or not. */
   known?: readonly string[];
   /**
-   * Called with the reason while results are kept in memory because the disk accepts no files. Set
-   * only when the results could not be fetched again.
+   * Called with the reason while results are kept in memory because the disk accepts no files, for as long as
+   * the application is open. Set only when the results could not be fetched again.
    */
   onHold?(reason: unknown): void;
 }
 
-const HELD_FOR_MS = 10 * 60_000;
 const DISK_PAUSE_MS = 5000;
+const LONGEST_DISK_PAUSE_MS = 60_000;
 
 export interface CollectedResults {
   /** The library addresses of the saved results, in their order. */
@@ -146,16 +146,15 @@ async function collectResult(collection: Collection, index: number) {
   const fileId = fileIdOf(collection, index);
   const address = fileId && known.find((url) => basename(url).startsWith(`${fileId}.`));
   if (address) return address;
-  const end = Date.now() + HELD_FOR_MS;
   // A result in memory can be written again at no cost; others would have to be downloaded again.
   const growth = 'bytes' in media[index]! ? 1 : 2;
-  for (let wait = DISK_PAUSE_MS; ; wait *= growth) {
+  for (let wait = DISK_PAUSE_MS; ; wait = Math.min(wait * growth, LONGEST_DISK_PAUSE_MS)) {
     try {
       const file =
         findCollected(collection, index) ?? (await fetchResult(type, folder, media[index]!, label));
       return keepResult(collection, file, index);
     } catch (reason) {
-      if (!onHold || !isOwnTrouble(reason) || Date.now() > end) throw reason;
+      if (!onHold || !isOwnTrouble(reason)) throw reason;
       onHold(reason);
       await pause(wait);
     }

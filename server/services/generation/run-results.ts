@@ -1,4 +1,5 @@
-import { Failure, messageOf } from '../../../shared/failure.ts';
+import { Failure } from '../../../shared/failure.ts';
+import { describeDiskWait } from '../../../shared/services/disk-wait.ts';
 import type { GeneratedResult, GenerationProvider } from '../providers/provider.ts';
 import { createProviderGenerationMetadata } from '../providers/provider-generation.ts';
 import type { GenerationParts } from './parts.ts';
@@ -113,12 +114,7 @@ function collectRunResults(
     names: { nodeId, jobId },
     description: { prompt, model, ...description },
     ...(!canComeAgain && {
-      onHold: (reason) =>
-        setTrackedStatus(parts, run, {
-          phase,
-          label: 'Waiting for the disk',
-          detail: messageOf(reason),
-        }),
+      onHold: (reason) => setTrackedStatus(parts, run, describeDiskWait(reason)),
     }),
   });
 }

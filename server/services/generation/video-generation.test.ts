@@ -255,7 +255,7 @@ test('an order with a large clip waits only while another one is sent, and can b
   const cancelling = bench.call(service.cancelGenerationHandler, { body: cancelled });
   expect(await third).toMatchObject({ body: { error: 'Generation cancelled' } });
   await cancelling;
-  expect(bench.videos).toHaveBeenCalledTimes(1);
+  await expect.poll(() => bench.videos).toHaveBeenCalledTimes(1);
   isSent.resolve();
   await expect.poll(() => bench.videos).toHaveBeenCalledTimes(2);
   isMade.resolve();

@@ -28,7 +28,7 @@ export const kie: GenerationProvider = {
     serves: isKieImageModel,
     async generate(request) {
       const task = await generateKieImage(request);
-      const media = task.resultUrls.slice(0, request.variations).map((url) => ({ url }));
+      const media = task.resultUrls.map((url) => ({ url }));
       const { taskId: providerTaskId, providerTaskKind } = task;
       return {
         media,

@@ -13,10 +13,7 @@ import { buildPikaRequest } from './request.ts';
 const LONGEST_WAIT_MS = 600_000;
 const PAUSE_MS = 3000;
 
-export const generatePikaImage = async (order: Order<ImageAdapterRequest>) => {
-  const { media, ...job } = await generate(order, 'image');
-  return { ...job, media: media.slice(0, order.variations) };
-};
+export const generatePikaImage = (order: Order<ImageAdapterRequest>) => generate(order, 'image');
 
 export const generatePikaVideo = async (order: Order<VideoAdapterRequest>) => {
   const { media, ...job } = await generate(order, 'video');
