@@ -21,6 +21,7 @@ const MARGIN = 16;
 const MARGIN_BESIDE = 96;
 /** The room that a node's name takes above it, on the screen. */
 const NAME_ROOM = 32;
+const TOOLBAR_HEIGHT = 44;
 /** The view never zooms out further by itself, since cards can't be read then. */
 const LEAST_READABLE_ZOOM = 0.5;
 
@@ -119,21 +120,24 @@ export function followNodes(nodes: readonly WorkflowNode[]) {
 }
 
 /**
- * The nearest view that shows the nodes. When it has to move, or if `needsPanel`, it also shows the panel of a
- * single node.
+ * The nearest view that shows the nodes. When it has to move, or if `needsControls`, it also has room for the
+ * panel below a single node or the toolbar above several.
  */
-function viewThatShows(nodes: readonly WorkflowNode[], viewport: Viewport, needsPanel = false) {
+function viewThatShows(nodes: readonly WorkflowNode[], viewport: Viewport, needsControls = false) {
   const visible = visibleArea();
   const panelHeight = nodes.length === 1 && nodes.every(hasPromptPanel) ? PANEL_HEIGHT : 0;
+  const toolbarHeight = nodes.length > 1 ? TOOLBAR_HEIGHT : 0;
   const named = (box: Box) => ({ ...box, top: box.top - NAME_ROOM });
-  const withPanel = (box: Box) => {
-    const whole = { ...box, bottom: box.bottom + panelHeight };
+  const withControls = (box: Box) => {
+    const whole = { ...box, top: box.top - toolbarHeight, bottom: box.bottom + panelHeight };
     return fitsInto(whole, visible) ? whole : box;
   };
   const shown = named(boxOnScreen(nodes, viewport));
-  if (isWithin(needsPanel ? withPanel(shown) : shown, visible)) return viewport;
-  const zoomed = fitsInto(shown, visible) ? viewport : zoomOutFor(shown, visible, viewport);
-  const box = withPanel(named(boxOnScreen(nodes, zoomed)));
+  if (isWithin(needsControls ? withControls(shown) : shown, visible)) return viewport;
+  const zoomed = fitsInto(shown, visible)
+    ? viewport
+    : zoomOutFor({ ...shown, top: shown.top - toolbarHeight }, visible, viewport);
+  const box = withControls(named(boxOnScreen(nodes, zoomed)));
   return panViewport(
     zoomed,
     wayInside(box.left, box.right, visible.left, visible.right, MARGIN_BESIDE),
