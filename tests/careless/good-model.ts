@@ -37,6 +37,26 @@ export const remake = (card: string, patch: Partial<WorkflowNode>): Deed => ({
   generates: { [card]: patch },
 });
 
+/** Makes further takes of a card, each on a card of its own. */
+export const copy = (card: string, ...titles: string[]): Deed => ({
+  calls: (name, find) => [
+    {
+      name: 'updateNodes',
+      input: {
+        updates: titles.map((title) => ({
+          nodeType: find(card)?.type,
+          target: name(card),
+          patch: { title },
+          resultHandling: 'duplicate',
+          clientRef: title,
+        })),
+      },
+    },
+    order((title) => ({ clientRef: title }), titles),
+  ],
+  generates: Object.fromEntries(titles.map((title) => [title, {}])),
+});
+
 /** Changes a card, and generates nothing. */
 export const change = (card: string, patch: Partial<WorkflowNode>): Deed => ({
   calls: (name, find) => [update(name, card, find(card)?.type, patch)],

@@ -1,5 +1,6 @@
 import {
   change,
+  copy,
   type Deed,
   generate,
   make,
@@ -96,6 +97,16 @@ const ENGLISH = inLanguage(
     say('Rename the fox to Finn', change('fox', { title: 'Finn' })),
     say('Prepare a picture of a snail, but don’t generate it yet', prepare('Image', 'Snail')),
     say('Which model did you use for the fox?'),
+    say('Two more takes of the dog, please', copy('dog', 'Dog, take 2', 'Dog, take 3')),
+    say(
+      'Generate the harbour at night, and prepare a picture of a snail',
+      together(remake('harbour', { prompt: 'A harbour at night' }), prepare('Image', 'Snail')),
+    ),
+    say(
+      'Make a picture of a bear. Then write its name into the text below',
+      together(make('Image', 'Bear'), change('owl', { title: 'Bruno' })),
+    ),
+    say('Do the fox over, then the harbour', together(generate('fox'), generate('harbour'))),
     say('What happened to his tail? New one please', generate('fox'), 'fox'),
     say('change nothing, just another seed', generate('harbour'), 'harbour'),
     say('The red fox has to go', remove('fox')),

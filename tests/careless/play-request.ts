@@ -59,7 +59,13 @@ export async function playConversation(
   const { world, window, close } = await openStage(createRandom(1), {
     mode,
     nodes: createCanvas(titles),
-    answer: model,
+    answer(body, runId) {
+      const isReminded = JSON.stringify(body.messages).includes(
+        'Call queueNodes on those nodes now',
+      );
+      if (isReminded) wonders.push('reminded to generate');
+      return model(body, runId);
+    },
     onExecute: () => (result) => results.push(result),
   });
   const { assistant, canvas } = window;
