@@ -55,13 +55,12 @@ test('a sentence that names cards is meant for those alone', () => {
   });
 });
 
-test('what is selected can be meant as well, and what the assistant has asked', () => {
+test('people leave out words of a title, point at what is selected, and confirm a question', () => {
   const selected = { ...canvas, selectedNodeIds: ['owl'] };
   const deletionOf = (...given: Parameters<typeof readTurnConsent>) =>
     readTurnConsent(...given).deletion;
-  expect(
-    deletionOf('Delete this image', { ...selected, nodes: [{ id: 'x', title: 'Image' }] }),
-  ).toContain('owl');
+  expect(deletionOf('Delete the pool and the owl', canvas)).toEqual(['pool', 'owl']);
+  expect(deletionOf('Delete all but the owl', canvas)).toBe('any');
   expect(readTurnConsent('Make only that one again', selected).anew).toEqual(['owl']);
   expect(deletionOf('Yes', canvas, 'Shall I delete the owl?')).toEqual(['owl']);
 });

@@ -1,6 +1,7 @@
 import { textOf } from '../fields.ts';
 import { type ExecutionIntent, parseExecutionIntent } from './execution-intent.ts';
 import { spokenWords } from './message-words.ts';
+import { findNamedNodes } from './named-nodes.ts';
 import { readLanguage, type Saying } from './spoken-words.ts';
 
 /** The nodes that the person means: any, the named ones, or all except some. */
@@ -14,8 +15,11 @@ export interface TurnConsent {
   execution: ExecutionIntent;
   /** The finished pictures and clips that may be generated anew as they are. */
   anew: MeantNodes;
-  /** Missing if the words say neither that something is to be deleted nor that something else is wanted. */
-  deletion?: MeantNodes;
+  /**
+   * The nodes that may be deleted. Missing if the words say neither that something is to be deleted nor that
+   * something else is wanted.
+   */
+  deletion?: 'any' | readonly string[];
 }
 
 export function isMeant(meant: MeantNodes, nodeId: string) {
@@ -39,18 +43,20 @@ export function readTurnConsent(
 ): TurnConsent {
   const execution = parseExecutionIntent(message);
   const says = readLanguage(spokenWords(`${message}\n${question}`));
+  const findNamed = (sentences: readonly string[]) => findNamedNodes(sentences, canvas.nodes, says);
   const saying = (text: string, what: Saying) =>
     sentencesOf(text).filter((sentence) => says(spokenWords(sentence), what));
   return { execution, anew: findMeantAnew(), deletion: findMeantForDeletion() };
 
-  function findMeantForDeletion(): MeantNodes | undefined {
+  function findMeantForDeletion(): TurnConsent['deletion'] {
     const deletions = saying(`${message}\n${question}`, 'deletes');
     if (deletions.length === 0) {
       const isOther = (['makes', 'changes'] as const).some((what) => saying(message, what).length);
       return isOther ? [] : undefined;
     }
     const isAboutAll = deletions.some((sentence) => says(spokenWords(sentence), 'all'));
-    return isAboutAll ? 'any' : findMeantNodes(deletions, canvas);
+    const named = isAboutAll ? [] : findNamed(deletions);
+    return named.length > 0 ? named : 'any';
   }
 
   /** Another take of a finished card is wanted, unless the message speaks of something else. */
@@ -61,9 +67,14 @@ export function readTurnConsent(
     );
     if (sentencesOf(message).every((sentence) => others.includes(sentence))) return [];
     const { selectedNodeIds } = canvas;
-    if (selectedNodeIds.length > 0 && saying(message, 'only').length > 0) return selectedNodeIds;
-    const wanted = findNamedNodes(again, canvas);
-    return { except: findNamedNodes(others, canvas).filter((id) => !wanted.includes(id)) };
+    const limits = saying(message, 'only');
+    if (selectedNodeIds.length > 0 && limits.length > 0) {
+      return [...selectedNodeIds, ...findNamed(limits)];
+    }
+    const wanted = again.map((sentence) => findNamed([sentence]));
+    // "Do it again" can mean each of them.
+    if (wanted.some((ids) => ids.length === 0)) return 'any';
+    return { except: findNamed(others).filter((id) => !wanted.flat().includes(id)) };
   }
 }
 
@@ -75,27 +86,6 @@ const SENTENCE = new RegExp(
 
 /** The sentences of a message. A full stop within quotation marks ends one only at their end. */
 const sentencesOf = (message: string) => message.replace(/[“”„‟«»]/g, '"').match(SENTENCE) ?? [];
-
-const SHORTEST_TITLE = 3;
-
-/** The ids of the nodes whose titles stand in these sentences. */
-function findNamedNodes(sentences: readonly string[], { nodes }: ShownCanvas) {
-  const text = sentences.join('\n').toLowerCase();
-  return nodes
-    .filter(({ title = '' }) => {
-      const name = title.trim().toLowerCase();
-      return name.length >= SHORTEST_TITLE && text.includes(name);
-    })
-    .map(({ id }) => id);
-}
-
-function findMeantNodes(sentences: readonly string[], canvas: ShownCanvas): MeantNodes {
-  const named = findNamedNodes(sentences, canvas);
-  if (named.length === 0) return 'any';
-  const { selectedNodeIds: selected } = canvas;
-  // "Delete this image" means the selected one, even if another one is called "Image".
-  return named.some((id) => selected.includes(id)) ? named : [...named, ...selected];
-}
 
 interface NamedModel {
   id: string;

@@ -383,3 +383,27 @@ test('a question compares with the picture that is there, also after an earlier 
   const { originals } = tools.findConcernedNodes(call, 'later');
   expect(originals.get('a')).toMatchObject(model);
 });
+
+test.each([
+  ['what the message names', ['a'], ['a'], false],
+  ['something else beside that', ['a'], ['a', 'b'], true],
+  // "Delete the one beside a", "delete this image".
+  ['something else instead', ['a'], ['b'], false],
+  ['something in a message about other things', [], ['a'], true],
+  ['something, whatever the words mean', undefined, ['a'], false],
+])('an assistant deletes %s', async (_, deletion, ids, isUnasked) => {
+  const { tools } = await openWithAnswers(pictures('a', 'b'));
+  const input = { targets: ids.map((nodeId) => ({ nodeId })) };
+  const consent = { execution: 'open', anew: 'any', deletion } as const;
+  const call = { toolCallId: 'c', toolName: 'deleteNodes', input, consent };
+  expect(tools.reviewCall(call, 'run')).toMatchObject({ hasEffect: true, isUnasked });
+});
+
+test('an assistant that has done something else deletes only what the words ask for', async () => {
+  const { tools, answer } = await openWithAnswers(pictures('a', 'b'));
+  await answer(1, 'updateNodes', update('a', { prompt: 'Fog' }));
+  const input = { targets: [{ nodeId: 'b' }] };
+  const consent = { execution: 'open', anew: 'any' } as const;
+  const call = { toolCallId: 'c', toolName: 'deleteNodes', input, consent };
+  expect(tools.reviewCall(call, 'run').isUnasked).toBe(true);
+});

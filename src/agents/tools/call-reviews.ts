@@ -7,7 +7,7 @@ import { type AskedNodes, findTargets, isSettled, noteAskedNodes } from './asked
 import type { createPerformer } from './perform-operation.ts';
 import { originOf, type ToolCall } from './plan-order.ts';
 import type { OperationReader, ToolWish } from './read-operation.ts';
-import { hasWorked } from './run-record.ts';
+import { isUnaskedDeletion } from './unasked-deletion.ts';
 
 /** What a call would come to now. */
 export interface CallReview {
@@ -15,10 +15,8 @@ export interface CallReview {
   hasEffect: boolean;
   /** Whether all of it was ordered before, and would be the same again. */
   isRepeated: boolean;
-  /** Whether the run has created all of these nodes itself. */
-  isOwnWork: boolean;
-  /** Whether the run has made, changed and ordered nothing before. */
-  isFirstWork: boolean;
+  /** Whether it would delete something that the person's message doesn't ask for. */
+  isUnasked: boolean;
   /** The nodes that it would delete or generate. */
   asked: AskedNodes;
 }
@@ -33,8 +31,7 @@ function asShownResult(node: WorkflowNode): WorkflowNode | undefined {
 const WITHOUT_EFFECT: CallReview = {
   hasEffect: false,
   isRepeated: false,
-  isOwnWork: false,
-  isFirstWork: false,
+  isUnasked: false,
   asked: {},
 };
 
@@ -55,9 +52,11 @@ export function createCallReviews(
       if (!result?.ok) return WITHOUT_EFFECT;
       const targets = operation ? findTargets(operation, canvas) : [];
       const record = memory.recordOf(runId);
-      const isOwnWork = targets.every(({ id }) => record.createdIds.has(id));
-      const isFirstWork = !hasWorked(record);
-      const review = { hasEffect: true, isRepeated: false, isOwnWork, isFirstWork };
+      const isUnasked =
+        operation?.type === 'deleteNodes' &&
+        call.consent !== undefined &&
+        isUnaskedDeletion(targets, call.consent, { record, getNode: canvas.getNode });
+      const review = { hasEffect: true, isRepeated: false, isUnasked };
       if (operation?.type !== 'queueNodes') return { ...review, asked: noteAskedNodes(targets) };
       const ids = result.appliedOperations[0]?.nodeIds ?? [];
       const origin = originOf(call, asking);

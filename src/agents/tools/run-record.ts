@@ -56,10 +56,6 @@ export const EMPTY_RECORD: RunRecord = {
   originals: new Map(),
 };
 
-/** Whether the run has made, changed or ordered something. */
-export const hasWorked = ({ creations, originals, orders }: RunRecord) =>
-  creations.length > 0 || originals.size > 0 || orders.size > 0;
-
 /** What a new node is asked to be. The place doesn't count, since nodes are moved to free space. */
 const signCreation = (nodes: readonly CreateNodeEntry[]) =>
   JSON.stringify(nodes.map(({ position: _, ...entry }) => entry));

@@ -1,5 +1,4 @@
 import type { AgentToolCall } from '../../../shared/agent/run.ts';
-import { isMeant } from '../../../shared/agent/turn-consent.ts';
 import { lookUp } from '../../../shared/fields.ts';
 import type { CallReview } from '../../agents/tools/call-reviews.ts';
 import type { AssistantSettings } from './state.ts';
@@ -36,17 +35,11 @@ export const readObjection = (reason = '') =>
 
 function findObjection(
   { toolName, consent }: AgentToolCall,
-  { isRepeated, isOwnWork, isFirstWork, asked }: CallReview,
+  { isRepeated, isUnasked }: CallReview,
 ) {
-  if (toolName === 'queueNodes') {
-    if (isRepeated) return 'This was generated before, and nothing has changed since.';
-    return consent?.execution === 'setup_only'
-      ? 'Your message doesn’t ask to generate.'
-      : undefined;
-  }
-  if (toolName !== 'deleteNodes' || !consent || isOwnWork) return undefined;
-  const { deletion } = consent;
-  // Whatever the words are, an assistant that does nothing but delete was asked to.
-  const isWanted = deletion ? Object.keys(asked).every((id) => isMeant(deletion, id)) : isFirstWork;
-  return isWanted ? undefined : 'Your message doesn’t ask to delete this.';
+  if (isRepeated) return 'This was generated before, and nothing has changed since.';
+  if (isUnasked) return 'Your message doesn’t ask to delete this.';
+  return toolName === 'queueNodes' && consent?.execution === 'setup_only'
+    ? 'Your message doesn’t ask to generate.'
+    : undefined;
 }

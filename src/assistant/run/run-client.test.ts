@@ -119,8 +119,7 @@ test('a question outlasts its window, and no permission that is given elsewhere 
   const later = {
     hasEffect: true,
     isRepeated: false,
-    isOwnWork: false,
-    isFirstWork: true,
+    isUnasked: false,
     asked: { boat: 9 },
   };
   opened.canvasAccess.reviewCall.mockReturnValue(later);
@@ -174,16 +173,12 @@ test('whoever lets it work alone is asked only about what they declined, and abo
   await settle();
   const declined = { execution: 'setup_only' as const, anew: [], deletion: [] };
   opened.tell({ ...toolCall('declined', 'queueNodes'), consent: declined });
-  opened.tell({ ...toolCall('unwanted', 'deleteNodes'), consent: declined });
   await settle();
-  const again = {
-    hasEffect: true,
-    isRepeated: true,
-    isOwnWork: false,
-    isFirstWork: true,
-    asked: { boat: 0 },
-  };
-  opened.canvasAccess.reviewCall.mockReturnValueOnce(again);
+  const review = { hasEffect: true, isRepeated: false, isUnasked: false, asked: { boat: 0 } };
+  opened.canvasAccess.reviewCall.mockReturnValueOnce({ ...review, isUnasked: true });
+  opened.tell(toolCall('unwanted', 'deleteNodes'));
+  await settle();
+  opened.canvasAccess.reviewCall.mockReturnValueOnce({ ...review, isRepeated: true });
   opened.tell(toolCall('again', 'queueNodes'));
   await settle();
   expect(opened.executed).toEqual(['delete', 'order']);
@@ -200,8 +195,7 @@ test('nobody is asked about a call that would be refused, and it comes back with
   const refused = {
     hasEffect: false,
     isRepeated: false,
-    isOwnWork: false,
-    isFirstWork: true,
+    isUnasked: false,
     asked: {},
   };
   opened.canvasAccess.reviewCall.mockReturnValueOnce(refused as never);

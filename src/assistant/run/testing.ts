@@ -63,8 +63,7 @@ export function openAssistant({ storage = createFakeStorage() } = {}) {
     reviewCall: vi.fn(() => ({
       hasEffect: true,
       isRepeated: false,
-      isOwnWork: false,
-      isFirstWork: true,
+      isUnasked: false,
       asked: { boat: 0 },
     })),
     findConcernedNodes: vi.fn(() => ({ nodes: [{ id: 'sea' }, { id: 'boat' }] })),
