@@ -128,7 +128,8 @@ test('one picture of a reference is replaced by another, as it is', async () => 
   const { body } = await ask('PATCH', `/library/${asset.id}`, change);
   expect(body.asset).toMatchObject({ faceIndex: 0, prompt: '', imageUrls: [body.asset.url] });
   expect(await sharp(fileOf(body.asset.url)).metadata()).toMatchObject({ width: 64 });
-  expect(existsSync(fileOf(asset.url))).toBe(false);
+  // Cards of other projects may show the old one.
+  expect(existsSync(fileOf(asset.url))).toBe(true);
   for (const [sourceImageUrl, error] of [
     ['/library/images/../app.db', 'Source file not found'],
     ['/etc/passwd', 'Source file not found'],

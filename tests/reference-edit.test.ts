@@ -132,7 +132,7 @@ test('a new picture outlasts another project and the loss of its asset', async (
   const made = await sourceOf(cards());
   expect(await submissions(running.profile, 'Chalk on slate'), log()).toBe(1);
 
-  await cards().hover({ position: { x: 20, y: 60 } });
+  await cards().click({ position: { x: 20, y: 60 } });
   await find('reference-edit').click();
   await find('toolbar-asset-library').click();
   await find('asset-library-card').hover();

@@ -141,8 +141,11 @@ test('a person becomes a character, whose pictures go into all that is made with
   const answerAgain = await holdAnswers(running.providers, ORDER);
   await find('create-asset-submit').click();
   await find('spoken-news').getByText('Saving...').waitFor();
+  await find('create-asset-close').click();
   await answerAgain();
   await awaitAsset();
+  await expect.poll(() => assets().find(({ name }) => name === 'Anna')?.imageUrls.length).toBe(2);
+  await find('alert').getByText('“Anna” is among your assets now.').waitFor();
   const anna = assets().find(({ name }) => name === 'Anna');
   const pictures = anna!.imageUrls.map((url) =>
     hash('sha256', readFileSync(join(libraryDir, url.replace('/library/', '')))),

@@ -2,14 +2,13 @@ import { clampIndex } from '../../../shared/clamp.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, filledTextOf, textOf } from '../../../shared/fields.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
-import {
-  changeLibraryAsset,
-  deleteOwnedAssetFile,
-  requireLibraryAsset,
-} from '../library/library-store.ts';
+import { changeLibraryAsset, requireLibraryAsset } from '../library/library-store.ts';
 import { copySourceIntoAssetDir } from './asset-pictures.ts';
 
-/** Replaces one of the asset's pictures, unchanged, and makes it the main one. */
+/**
+ * Puts a picture, unchanged, in the place of one of the asset's, and makes it the main one. The file of the
+ * old one stays, since cards of any project may show it.
+ */
 export async function replaceAssetPicture(
   libraryAssetsDir: string,
   assetId: string,
@@ -24,11 +23,10 @@ export async function replaceAssetPicture(
   const slotIn = ({ imageUrls }: LibraryAsset) =>
     clampIndex(Math.trunc(faceIndex), imageUrls.length);
   const url = await copySourceIntoAssetDir(libraryAssetsDir, asset, slotIn(asset), source);
-  let replaced: string | undefined;
-  const changed = changeLibraryAsset(folder, assetId, (current) => {
+  return changeLibraryAsset(folder, assetId, (current) => {
     const slot = slotIn(current);
     const imageUrls = [...current.imageUrls];
-    [replaced] = imageUrls.splice(slot, 1, url);
+    imageUrls.splice(slot, 1, url);
     return {
       imageUrls,
       faceIndex: slot,
@@ -36,6 +34,4 @@ export async function replaceAssetPicture(
       specifics: filledTextOf(request.specifics) ?? current.specifics,
     };
   });
-  if (!changed.imageUrls.includes(replaced ?? '')) deleteOwnedAssetFile(libraryAssetsDir, replaced);
-  return changed;
 }

@@ -24,6 +24,8 @@ interface ProjectRowProps {
 
 export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
   const [isAsking, setAsking] = useState(false);
+  /** Another account has got access since the list was read. */
+  const [hasMoved, setMoved] = useState(false);
   const title = summary.title || 'Untitled';
   const letters = [...title];
   const date = summary.updatedAt && new Date(summary.updatedAt).toLocaleDateString();
@@ -67,7 +69,15 @@ export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
             width={224}
             data-beside-entry
           >
-            {(close) => <MoveProjectMenu workflowId={summary.id ?? ''} onDone={close} />}
+            {(close) => (
+              <MoveProjectMenu
+                workflowId={summary.id ?? ''}
+                onDone={() => {
+                  setMoved(true);
+                  close();
+                }}
+              />
+            )}
           </MenuButton>
         )}
         <IconButton
@@ -85,7 +95,7 @@ export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
         <DeleteQuestion
           title={title}
           workflowId={summary.id ?? ''}
-          isShared={summary.isShared === true}
+          isShared={hasMoved || summary.isShared === true}
           onDelete={() => {
             setAsking(false);
             onDelete();
