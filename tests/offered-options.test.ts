@@ -19,6 +19,7 @@ import { EMPTY_DOCUMENT } from '../src/document/document.ts';
 import { indexNodes } from '../src/document/node-index.ts';
 import { type Canvas, createCanvas, canvas as wholeCanvas } from '../src/document/store.ts';
 import { apply } from '../src/document/transactions/testing.ts';
+import { useProviderStatuses } from '../src/providers/provider-status.ts';
 import { captureOrder, isServed, MEDIA, OTHER_MEDIA } from './kit/captured-orders.ts';
 import { makeNode } from './kit/make-node.ts';
 import { active, orderNode, pressGenerate } from './kit/press-generate.ts';
@@ -123,6 +124,9 @@ test.each<{ type: 'Image' | 'Video'; inputs: Input[]; videoMode?: VideoMode }>([
 test.each(['Image', 'Video'] as const)(
   'with several of type %s selected, the model that is offered is sent for each',
   async (type) => {
+    // The canvas corrects its cards by what can be used: here everything.
+    const valid = PROVIDERS.map(({ id }) => [id, { status: 'valid', keyValues: {} }]);
+    useProviderStatuses.setState(Object.fromEntries(valid), true);
     const parents = ['p', 'q'].map((id) => makeNode(id, 'Image', { resultUrl: MEDIA.Image }));
     const node = makeNode('node', type, { prompt: 'A fox', parentIds: ['p'] });
     const fed = { ...node, id: 'fed', parentIds: ['p', 'q'] };

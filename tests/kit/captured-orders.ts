@@ -114,7 +114,8 @@ const UPLOAD = /https:\/\/service\.test\/upload\/\d+/g;
 const NAME_OF_ORDER = /\\"taskUUID\\":\\"[^"]+",/;
 
 /** Replaces `fetch`: accepts uploads, records orders and refuses them. */
-async function refuseOrders(address: string | URL, request: RequestInit = {}) {
+async function refuseOrders(address: string | URL, given: RequestInit = {}) {
+  const request = { ...given, ...(await readWhole(given)) };
   const { body, headers } = request;
   if (/upload/.test(String(address))) {
     const isPlace = uploads.has(String(address));
@@ -149,6 +150,18 @@ async function refuseOrders(address: string | URL, request: RequestInit = {}) {
   return Response.json({ error: { message: 'No credit' } }, { status: 402 });
 }
 
+/** The text or the form of an order, which may be sent in pieces. */
+async function readWhole({ body, headers }: RequestInit) {
+  if (!(body instanceof Uint8Array || body instanceof ReadableStream)) return { body };
+  const own = new Headers(headers);
+  const type = own.get('content-type') ?? '';
+  const whole = new Response(body, { headers: { 'content-type': type } });
+  if (!type.startsWith('multipart/')) return { body: await whole.text() };
+  // The form gets another boundary when it is sent on.
+  own.delete('content-type');
+  return { body: await whole.formData(), headers: own };
+}
+
 async function digestOf(body: RequestInit['body']) {
   const text = await new Response(body).text();
   // Leaves out the file name, which differs each time.
@@ -164,6 +177,7 @@ vi.mock('undici', async (importOriginal) => ({
   ...(await importOriginal<object>()),
   fetch: (...request: Parameters<typeof refuseOrders>) => refuseOrders(...request),
   FormData,
+  Response,
 }));
 
 const getCredential = () => ({ baseUrl: GATEWAY, apiKey: 'key', userId: 'me' });
