@@ -11,6 +11,7 @@ const SHAPES: Record<string, [width: number, height: number]> = {
   upright: [90, 160],
   wide: [160, 90],
   square: [120, 120],
+  phone: [90, 120],
 };
 export type Shape = keyof typeof SHAPES;
 
@@ -31,7 +32,14 @@ function nextColour() {
 /** Draws a small picture of its own, which the window shows and every service takes. */
 export async function drawPicture(shape: string) {
   const [width, height] = SHAPES[shape]!;
-  const create = { width, height, channels: 3 as const, background: nextColour() };
+  const background = nextColour();
+  if (shape === 'phone') {
+    // Phones store upright photos lying on their side, with a note how to turn them.
+    const create = { width: height, height: width, channels: 3 as const, background };
+    const bytes = await sharp({ create }).withMetadata({ orientation: 6 }).jpeg().toBuffer();
+    return `data:image/jpeg;base64,${bytes.toString('base64')}`;
+  }
+  const create = { width, height, channels: 3 as const, background };
   const bytes = await sharp({ create }).png({ compressionLevel: 1 }).toBuffer();
   return `data:image/png;base64,${bytes.toString('base64')}`;
 }
@@ -76,6 +84,7 @@ export async function makeSources() {
     isUploadedAsset: true,
     status: 'success',
     resultUrl,
+    choice: { unchosen: ['aspectRatio'] },
     ...fields,
   });
   const photos = Object.entries(SHAPES).map(async ([shape, [width, height]], row) =>

@@ -376,7 +376,15 @@ export function preparePage() {
     return answer;
   }
 
+  const { now } = Date;
+  let passed = 0;
+  Date.now = () => now.call(Date) + passed;
+  const letTimePass = (minutes) => {
+    passed += minutes * 60_000;
+  };
+
   window.person = {
+    letTimePass,
     draw,
     rest,
     press,

@@ -46,8 +46,10 @@ export function PromptChips({ id }: { id: string }) {
         >
           <Thumbnail url={textOf(chip.thumbnailUrl)} />
           {textOf(chip.name)}
-          <small>{textOf(chip.referenceId)}</small>
-          {textOf(chip.thumbnailUrl) && <small>words only</small>}
+          <small>
+            {textOf(chip.referenceId)}
+            {chip.thumbnailUrl ? ' · words only' : ''}
+          </small>
           <IconButton
             label={`Remove ${textOf(chip.name)}`}
             testId="prompt-chip-remove"

@@ -30,7 +30,7 @@ import {
   writeNote,
 } from './inputs.ts';
 import { placeAgain, placeRecipe } from './placing.ts';
-import { changeKeys, loseCredit, reload, switchModels } from './surroundings.ts';
+import { changeKeys, loseCredit, reload, switchModels, takeBreak } from './surroundings.ts';
 import { redo, undo } from './undo.ts';
 
 export const deeds: Readonly<Record<string, Deed>> = {
@@ -59,6 +59,7 @@ export const deeds: Readonly<Record<string, Deed>> = {
   switchModels,
   reload,
   loseCredit,
+  takeBreak,
   undo,
   redo,
   detour,

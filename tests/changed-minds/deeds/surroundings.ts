@@ -1,5 +1,5 @@
 import { ALL_MODEL_IDS } from '../../../shared/providers.ts';
-import { listCards, type Round } from '../memory.ts';
+import { isAtWork, listCards, type Round } from '../memory.ts';
 import { recognizeModel } from '../shown-order.ts';
 import { OWN_PROVIDERS } from '../window.ts';
 import type { Deed } from './deed.ts';
@@ -53,6 +53,18 @@ export const reload: Deed = {
     round.usual.clear();
     if (id) await round.window.call('select', [id]);
     return 'reloads the window';
+  },
+};
+
+/** Comes back much later. By then, nobody expects what was deleted before it was made. */
+export const takeBreak: Deed = {
+  weight: 2,
+  async act(round) {
+    const cards = await listCards(round);
+    if (cards.some(isAtWork)) return undefined;
+    await round.window.call('letTimePass', 10);
+    round.asked.clear();
+    return 'takes a break';
   },
 };
 
