@@ -4,8 +4,10 @@ import { join } from 'node:path';
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { createAppLocals } from '../server/app-locals.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
+import { film, PNG, record } from '../server/testing/media-samples.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../shared/services/paid-request.ts';
 import { startBackend } from './kit/backend.ts';
+import { countRequests } from './kit/count-requests.ts';
 import { drawClipsOnce } from './kit/draw-clips-once.ts';
 import { type SeenRequest, shareProviderSandbox } from './kit/provider-sandbox.ts';
 import { PRIVATE_KEY, SERVICE_ACCOUNT } from './kit/service-account.ts';
@@ -108,6 +110,8 @@ const SERVICES: Service[] = [
   { model: 'gemini-omni', order: 'POST /gemini/v1beta/interactions' },
 ];
 
+const CLIP = `data:video/mp4;base64,${record(...film('red'), '-movflags', 'frag_keyframe+empty_moov', '-f', 'mp4', 'pipe:1').toString('base64')}`;
+
 const KEY = 'secret-of-ada-4711';
 const KEYS = Object.fromEntries(
   ['FAL', 'GEMINI', 'KIE', 'OPENAI', 'OPENROUTER', 'PIKA', 'RUNWARE', 'XAI'].map((name) => [
@@ -135,8 +139,10 @@ beforeEach(() => {
   vi.stubEnv('MORLAVEX_SANDBOX_FILES_URL', sandbox.url.replace('127.0.0.1', 'localhost'));
 });
 
+type Call = Awaited<ReturnType<typeof startBackend>>['call'];
+
 /** A person with all keys presses Generate once. */
-async function generate(model: string) {
+async function generate(model: string, inputs: object = {}, meanwhile?: (call: Call) => unknown) {
   const { libraryDir, jobs } = createGenerationBench();
   const configDir = join(libraryDir, 'config');
   mkdirSync(configDir);
@@ -146,11 +152,14 @@ async function generate(model: string) {
   const isClip = /video|wan|veo|omni/.test(model);
   const identity = { workflowId: 'project', nodeId: 'node', jobId: 'job', runId: 'run' };
   const wishes = { prompt: 'A fox', aspectRatio: '16:9', duration: 5 };
-  const { status, body } = await call(isClip ? 'generate-video' : 'generate-image', {
+  const answering = call(isClip ? 'generate-video' : 'generate-image', {
     ...identity,
     ...wishes,
+    ...inputs,
     [isClip ? 'videoModel' : 'imageModel']: model,
   });
+  await meanwhile?.(call);
+  const { status, body } = await answering;
   // Some orders are only taken, and asked about later.
   const ask = async () => (await call('generation-status/node?workflowId=project&jobId=job')).body;
   const end = status === 202 ? await vi.waitUntil(async () => ended(await ask()), PATIENCE) : body;
@@ -233,4 +242,20 @@ test.each(SERVICES)('$model: an order goes out once, whatever becomes of it', as
     const money = isFree ? 'Nothing was charged.' : MAY_HAVE_BEEN_CHARGED;
     expect([fault, await meet(fault)]).toEqual([fault, expect.stringContaining(money)]);
   }
+});
+
+test.each([
+  ['fal-wan-3', 'POST /fal/rest/storage/upload/initiate', { imageBase64: PNG }],
+  ['kie-veo3-fast', 'POST /kie-files/api/file-base64-upload', { imageBase64: PNG }],
+  ['pika-wan-3', 'POST /pika/v1/media/uploads', { imageBase64: PNG }],
+  ['gemini-omni', 'POST /gemini/upload/v1beta/files', { referenceVideos: [CLIP] }],
+])('%s: whoever cancels while an input goes up orders nothing', async (model, upload, inputs) => {
+  await sandbox.addFault(upload, { delayMs: 600_000, times: 9 });
+  const cancel = async (call: Call) => {
+    await expect.poll(() => countRequests(sandbox, upload), PATIENCE).toBeGreaterThan(0);
+    await call('cancel-generation', { workflowId: 'project', nodeId: 'node', jobId: 'job' });
+  };
+  expect((await generate(model, inputs, cancel)).error).toBe('Generation cancelled');
+  const service = SERVICES.find((one) => one.model === model)!;
+  expect(await countOrders(service)).toBe(0);
 });

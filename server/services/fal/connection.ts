@@ -1,6 +1,7 @@
 import { createFalClient, type FalClient } from '@fal-ai/client';
 import type { RequestInit } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
+import type { OrderWatch } from '../../../shared/services/provider-status.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { askService, sendToService } from '../providers/ask-service.ts';
 import { requireCredential } from '../providers/require-credential.ts';
@@ -37,7 +38,10 @@ export const requireFalKey = (apiKey: string | undefined) =>
   requireCredential(apiKey, 'Fal API key not configured. Add FAL_API_KEY to .env');
 
 /** Creates the connection for one operation, with the user's key. */
-export function configureFal(apiKey: string | undefined): FalConnection {
+export function configureFal(
+  apiKey: string | undefined,
+  { cancelSignal }: Pick<OrderWatch, 'cancelSignal'> = {},
+): FalConnection {
   const credentials = requireFalKey(apiKey);
   const headers = { Authorization: `Key ${credentials}`, Accept: 'application/json' };
   return {
@@ -54,7 +58,11 @@ export function configureFal(apiKey: string | undefined): FalConnection {
         retryAfterMs,
       });
     },
-    storage: createFalClient({ credentials, fetch: sendToStorage }).storage,
+    storage: createFalClient({
+      credentials,
+      fetch: (target, init) =>
+        sendToStorage(target, { ...init, signal: init?.signal ?? cancelSignal }),
+    }).storage,
   };
 }
 

@@ -40,7 +40,7 @@ export async function generateFalImage(request: Order<ImageAdapterRequest>): Pro
     supportedRatios: model.shapes,
     nativeAuto: !model.isSized,
   });
-  const connection = configureFal(apiKey);
+  const connection = configureFal(apiKey, request);
   const { uploadFalImages } = createFalUploads(connection);
   const call = model.call({
     prompt,
@@ -65,7 +65,7 @@ export async function generateFalVideo(request: FalVideoRequest): Promise<FalRes
   const { modelId, apiKey, draftId, prompt = '', aspectRatio, resolution } = request;
   const { referenceImages = [], referenceVideos = [], referenceAudios = [] } = request;
   const model = find(FAL_VIDEO_MODELS, 'video', modelId);
-  const connection = configureFal(apiKey);
+  const connection = configureFal(apiKey, request);
   if (draftId) return subscribeFal(enhanceFalDraft(draftId), connection, request);
 
   const uploads = createFalUploads(connection);

@@ -45,7 +45,8 @@ export async function uploadDataUrlToGeminiFile(
 ): Promise<Fields> {
   const { mimeType, base64 } = parseDataUrl(dataUrl);
   const bytes = Buffer.from(base64, 'base64');
-  const { apiKey, deadline: signal, onStatus } = call;
+  const { apiKey, deadline, cancelSignal, onStatus } = call;
+  const signal = AbortSignal.any([deadline ?? [], cancelSignal ?? []].flat());
   onStatus?.({
     phase: 'uploading',
     label: 'Uploading source video',

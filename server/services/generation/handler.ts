@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { ALREADY_RUNNING } from '../../../shared/generation-answers.ts';
+import { generationCancelled } from '../../../shared/services/follow-task.ts';
 import { orderIdOf } from '../../../shared/variation-jobs.ts';
 import { writeBeforeOrder } from '../../db/write-before-order.ts';
 import { withinTime } from '../../utils/within-time.ts';
@@ -15,6 +16,9 @@ import { type GenerationKind, type GenerationRun, type SentRequest, startRun } f
 import { answerFailure } from './run-failure.ts';
 import { saveRunResults } from './run-results.ts';
 import { setTrackedStatus, startTracking, stopTracking } from './tracked-run.ts';
+
+/** The code of errors before which nothing was ordered. */
+const SERVICE_UNREACHABLE = 'SERVICE_UNREACHABLE';
 
 const describeBusy = (type: 'image' | 'video') =>
   `${type === 'video' ? 'A video' : 'An image'} generation is ${ALREADY_RUNNING}. Wait for it to finish before starting another run.`;
@@ -66,7 +70,13 @@ export function createGenerationHandler<
       cancelSignal: run.signals?.cancelSignal,
       onStatus: (event) => setTrackedStatus(parts, run, event),
     });
-    return generate(run, letNextBegin).finally(letNextBegin);
+    return generate(run, letNextBegin)
+      .catch((error) => {
+        const isUploadCancelled =
+          run.signals?.cancelSignal?.aborted && error.code === SERVICE_UNREACHABLE;
+        throw isUploadCancelled ? generationCancelled() : error;
+      })
+      .finally(letNextBegin);
   }
 
   async function generate(run: Run, onAccepted: () => void): Promise<HandlerAnswer> {

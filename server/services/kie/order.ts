@@ -36,7 +36,7 @@ export async function runKieTask(
 ) {
   const { onStatus, signal } = watch;
   const providerTaskKind = kieTaskKindOf(modelId);
-  const input = await replaceMediaByAddresses(fields, apiKey);
+  const input = await replaceMediaByAddresses(fields, apiKey, watch.cancelSignal);
   const body = providerTaskKind === 'veo' ? { model, ...input } : { model, input, callBackUrl };
   onStatus?.({ phase: 'submitting', label: 'Submitting to Kie', detail: `Creating ${what} task` });
   const order = async () => {

@@ -3,7 +3,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, textOf } from '../../../shared/fields.ts';
 import { extensionForMediaType } from '../../../shared/media-types.ts';
 import { pause } from '../../../shared/pause.ts';
-import { uploadTimeout } from '../providers/ask-service.ts';
+import { uploadSignal } from '../providers/ask-service.ts';
 import { inputNotUploaded } from '../providers/input-not-uploaded.ts';
 import { askKie, kieUploadAddress, refusalOf } from './api.ts';
 
@@ -18,12 +18,17 @@ const MEDIA = /^data:((?:image|video|audio)\/[^;,]+)[^,]*;base64,/;
  * The task's fields with all inline media replaced by web addresses, since Kie only downloads
  * media. Equal media are uploaded once.
  */
-export async function replaceMediaByAddresses({ prompt, ...fields }: Fields, apiKey: string) {
+export async function replaceMediaByAddresses(
+  { prompt, ...fields }: Fields,
+  apiKey: string,
+  cancelSignal?: AbortSignal,
+) {
   const addresses = new Map<string, string>();
   async function replace(value: unknown): Promise<unknown> {
     if (typeof value === 'string' && MEDIA.test(value)) {
       const address =
-        addresses.get(value) ?? (await uploadBase64MediaToKie({ mediaBase64: value, apiKey }));
+        addresses.get(value) ??
+        (await uploadBase64MediaToKie({ mediaBase64: value, apiKey, cancelSignal }));
       addresses.set(value, address);
       return address;
     }
@@ -47,6 +52,7 @@ interface Upload {
   mediaBase64: string;
   apiKey: string;
   uploadPath?: string;
+  cancelSignal?: AbortSignal;
 }
 
 /**
@@ -63,7 +69,7 @@ export async function uploadBase64MediaToKie(media: Upload) {
     } catch (error) {
       const isAnswered = error instanceof Failure;
       if (isAnswered && (error.statusCode ?? 0) < 500) throw error;
-      if (attempt === KIE_UPLOAD_MAX_ATTEMPTS) {
+      if (attempt === KIE_UPLOAD_MAX_ATTEMPTS || media.cancelSignal?.aborted) {
         throw isAnswered ? error : inputNotUploaded('Kie', error);
       }
     }
@@ -71,13 +77,13 @@ export async function uploadBase64MediaToKie(media: Upload) {
   }
 }
 
-async function upload({ mediaBase64, apiKey, uploadPath = 'media' }: Upload) {
+async function upload({ mediaBase64, apiKey, uploadPath = 'media', cancelSignal }: Upload) {
   const [header = '', type = 'application/octet-stream'] = MEDIA.exec(mediaBase64) ?? [];
   const payload = mediaBase64.slice(header.length);
   // The random part prevents a later file from replacing an earlier one of the same name.
   const fileName = `input_${Date.now()}_${randomUUID()}.${extensionForMediaType(type) ?? 'bin'}`;
   const place = { uploadPath, fileName };
-  const question = { apiKey, signal: uploadTimeout(payload.length) };
+  const question = { apiKey, signal: uploadSignal(payload.length, cancelSignal) };
   const answer =
     payload.length > LARGEST_IN_TEXT
       ? await askKie(kieUploadAddress('/api/file-stream-upload'), {

@@ -25,7 +25,7 @@ async function generate(order: PikaOrder, type: 'image' | 'video') {
   const { operationPath, input: given } = buildPikaRequest(order);
   // Loaded with the first order, since loading it would delay the start.
   const { uploadPikaMedia } = await import('./uploads.ts');
-  const input = await uploadPikaMedia(given, apiKey);
+  const input = await uploadPikaMedia(given, apiKey, cancelSignal);
   onStatus?.({ phase: 'submitting', label: 'Submitting to Pika', detail: `Creating ${type} task` });
   const job = await submitPikaJob({ operationPath, input, apiKey, onStatus, cancelSignal });
   const wanted = { taskId: textOf(job.id), apiKey, type };

@@ -4,7 +4,7 @@ import { readDataUrl } from '../../utils/data-url.ts';
 import { refusePrivateIp } from '../../utils/public-address.ts';
 import { fetchPublicly } from '../../utils/public-fetch.ts';
 import { resolveImageToBase64 } from '../library/imageHelpers.ts';
-import { lookTimeout, uploadTimeout } from '../providers/ask-service.ts';
+import { uploadSignal } from '../providers/ask-service.ts';
 import { askPika } from './api.ts';
 
 /**
@@ -17,11 +17,15 @@ const MEDIA_FIELD = /(?:^|_)(?:urls?|image)$/;
  * Uploads the media of an order and returns its input with their public addresses. Equal media are
  * uploaded once.
  */
-export async function uploadPikaMedia<Input extends object>(input: Input, apiKey: string) {
+export async function uploadPikaMedia<Input extends object>(
+  input: Input,
+  apiKey: string,
+  cancelSignal?: AbortSignal,
+) {
   const begun = new Map<string, Promise<string>>();
 
   function upload(media: string) {
-    const address = begun.get(media) ?? toPublicAddress(media, apiKey);
+    const address = begun.get(media) ?? toPublicAddress(media, apiKey, cancelSignal);
     begun.set(media, address);
     return address;
   }
@@ -36,7 +40,7 @@ export async function uploadPikaMedia<Input extends object>(input: Input, apiKey
   return (await replaceIn(input, '')) as Input;
 }
 
-async function toPublicAddress(media: string, apiKey: string) {
+async function toPublicAddress(media: string, apiKey: string, cancelSignal?: AbortSignal) {
   if (isPublic(media)) return media;
   const dataUrl = media.startsWith('data:') ? media : await resolveImageToBase64(media);
   const bytes = dataUrl && readDataUrl(dataUrl);
@@ -47,13 +51,14 @@ async function toPublicAddress(media: string, apiKey: string) {
     );
   }
   const [, type = 'application/octet-stream'] = /^data:([^;,]+)/.exec(dataUrl) ?? [];
-  return store(bytes, type, apiKey).catch((cause) => {
+  return store(bytes, type, apiKey, cancelSignal).catch((cause) => {
     throw cause instanceof Failure ? cause : notOrdered(cause);
   });
 }
 
 const notOrdered = (cause: unknown) =>
   new Failure('The connection to Pika broke, and nothing was ordered. Try again.', {
+    code: 'SERVICE_UNREACHABLE',
     statusCode: 503,
     cause,
   });
@@ -67,18 +72,18 @@ function isPublic(address: string) {
   );
 }
 
-async function store(bytes: Buffer, type: string, apiKey: string) {
+async function store(bytes: Buffer, type: string, apiKey: string, cancelSignal?: AbortSignal) {
   const place = await askPika('/uploads', {
     apiKey,
     label: 'Pika upload request',
-    signal: lookTimeout(),
+    signal: uploadSignal(0, cancelSignal),
     body: { content_type: type, size_bytes: bytes.length },
   });
   const [target, url] = [textOf(place.upload_url), textOf(place.url)];
   const headers = asObject(place.headers) as Record<string, string> | undefined;
   if (!target || !url) throw incomplete('upload_url and url');
   if (!headers) throw incomplete('signed headers');
-  const signal = uploadTimeout(bytes.length);
+  const signal = uploadSignal(bytes.length, cancelSignal);
   const file = { method: 'PUT', headers, body: bytes, signal };
   const { ok, status } = await fetchPublicly(target, file);
   if (!ok) throw new Failure(`Pika media upload failed: HTTP ${status}`, { statusCode: status });

@@ -10,8 +10,12 @@ export const lookTimeout = () => AbortSignal.timeout(LONGEST_LOOK_MS);
 
 /** The slowest upload that is still waited for, in bytes per second. */
 const SLOWEST_UPLOAD = 50_000;
-export const uploadTimeout = (size: number) =>
+const uploadTimeout = (size: number) =>
   AbortSignal.timeout(LONGEST_LOOK_MS + Math.ceil((size / SLOWEST_UPLOAD) * 1000));
+
+/** Ends the upload of an input when it takes too long, or when the person cancels the order. */
+export const uploadSignal = (size: number, cancelSignal?: AbortSignal) =>
+  AbortSignal.any([uploadTimeout(size), cancelSignal ?? []].flat());
 
 export interface ServiceAnswer {
   ok: boolean;
