@@ -4,6 +4,9 @@ import styles from './color-field.module.css';
 import { ColorField, type ColorInputProps, propsOfInput } from './color-field.tsx';
 import { boundNumber, readNumber, writeNumber } from './color-number.ts';
 
+/** How far, in pixels, a pressed pointer has to move before it changes the number, so that a click changes nothing. */
+const CLICK_DISTANCE = 3;
+
 interface Scrub {
   /** The exact number. The one that was reported is rounded. */
   number: number;
@@ -38,14 +41,15 @@ export function ScrubColorInput({ inputMode = 'numeric', ...props }: ColorInputP
     if (!current) return;
     const { movementX, currentTarget, clientX, clientY } = event;
     current.travel += movementX;
-    if (Math.abs(current.travel) < 1) return;
+    const { travel } = current;
+    if (Math.abs(travel) < (current.hasMoved ? 1 : CLICK_DISTANCE)) return;
     current.travel = 0;
     if (!current.hasMoved) {
       current.hasMoved = true;
       // With the pointer locked, a drag can go on beyond the edge of the screen.
       Promise.resolve(currentTarget.requestPointerLock()).catch(() => {});
     }
-    current.number = commit(current.number + movementX * stepOf(event)).bounded;
+    current.number = commit(current.number + travel * stepOf(event)).bounded;
     if (document.pointerLockElement !== currentTarget) return setCursor(undefined);
     setCursor(({ left, top } = { left: clientX, top: clientY }) => ({
       left: (left + movementX + innerWidth) % innerWidth,
