@@ -46,8 +46,8 @@ test('whoever says yes twice deletes one asset, and places none', async () => {
   await expect.poll(() => cards.count()).toBe(18);
   await keyboard.press('Enter');
   await find('asset-delete-cancel').press('Enter');
-  await find('asset-library-close').click();
   expect(await cards.count()).toBe(18);
+  await find('asset-library-close').click();
   expect(await find('canvas-node').count()).toBe(0);
 });
 

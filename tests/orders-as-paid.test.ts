@@ -115,7 +115,7 @@ test('what is generated together costs only what was chosen, on the account that
   const [photo] = manyPictures(1);
   await drawPictures(running.profile.folder, [photo!]);
   const path = join(running.profile.folder, photo!.resultUrl!.replace('/library/', ''));
-  await find('canvas-background').click({ button: 'right', position: { x: 300, y: 640 } });
+  await find('canvas-background').click({ button: 'right', position: { x: 300, y: 800 } });
   const choosing = window.waitForEvent('filechooser');
   await find('context-menu-item-upload').click();
   await (await choosing).setFiles([path]);

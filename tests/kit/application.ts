@@ -8,6 +8,7 @@ import { startCloud } from '../../sandbox/cloud/server.ts';
 import { browserOn } from '../../sandbox/desktop/browser-profile.ts';
 import { startGateway } from '../../sandbox/gateway/server.ts';
 import { openOwnScreen } from './display.ts';
+import { giveHands } from './give-hands.ts';
 import { removeBlur, WINDOW_SWITCHES } from './plain-drawing.ts';
 import { makeOnce } from './run-folder.ts';
 
@@ -189,6 +190,7 @@ async function connect(portFile: string, process?: ChildProcess) {
     await pause(20);
   }
   const [port] = readFileSync(portFile, 'utf8').split('\n');
+  await giveHands();
   await untilPageIsShown(`http://127.0.0.1:${port}/json`);
   return chromium.connectOverCDP(`http://127.0.0.1:${port}`, { isLocal: true });
 }

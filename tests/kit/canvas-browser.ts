@@ -1,13 +1,15 @@
 import { type BrowserContextOptions, chromium } from 'playwright-core';
 import { findBrowser } from '../../sandbox/desktop/find-browser.ts';
 import { serveCanvasPage } from './canvas-page.ts';
+import { giveHands } from './give-hands.ts';
 import { FEWER_PROCESSES, removeBlur } from './plain-drawing.ts';
 
 /** The switches for drawing without a graphics card, as the application's window does. */
 const DRAWN_BY_PROCESSOR = ['--disable-gpu-compositing', ...FEWER_PROCESSES];
 
-export const launchBrowser = (drawing = DRAWN_BY_PROCESSOR) =>
-  chromium.launch({
+export async function launchBrowser(drawing = DRAWN_BY_PROCESSOR) {
+  await giveHands();
+  return chromium.launch({
     executablePath: findBrowser(),
     args: [
       '--autoplay-policy=no-user-gesture-required',
@@ -18,6 +20,7 @@ export const launchBrowser = (drawing = DRAWN_BY_PROCESSOR) =>
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ],
   });
+}
 
 /** Opens a browser with only the canvas, showing a prepared one, for example `canvas=inputs`. */
 export async function openCanvasPage(

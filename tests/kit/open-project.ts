@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import type { WorkflowNode } from '../../shared/workflow-node.ts';
+import type { Viewport, WorkflowNode } from '../../shared/workflow-node.ts';
 import { drawClips } from '../fixtures/draw-clips.ts';
 import { drawPictures } from '../fixtures/draw-pictures.ts';
 import type { Profile } from './application.ts';
@@ -9,11 +9,15 @@ import { askShell } from './ask-shell.ts';
 export async function openProject(
   window: Page,
   { libraryDir }: Profile,
-  { id, title, nodes }: { id?: string; title: string; nodes: readonly WorkflowNode[] },
+  {
+    id,
+    title,
+    nodes,
+    viewport = { x: 160, y: 160, zoom: 0.5 },
+  }: { id?: string; title: string; nodes: readonly WorkflowNode[]; viewport?: Viewport },
 ) {
   await drawPictures(libraryDir, nodes);
   await drawClips(libraryDir, nodes);
-  const viewport = { x: 160, y: 160, zoom: 0.5 };
   await askShell(window, 'save-workflow', { id, title, nodes: [...nodes], groups: [], viewport });
   await window.getByTestId('topbar-projects').click();
   await window.getByTestId('project-row').getByRole('button', { name: title }).first().click();

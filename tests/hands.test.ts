@@ -1,0 +1,41 @@
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { openCanvasPage } from './kit/canvas-browser.ts';
+
+let opened: Awaited<ReturnType<typeof openCanvasPage>>;
+
+beforeAll(async () => {
+  opened = await openCanvasPage('canvas=states&view=80,80,0.5');
+});
+afterAll(() => opened?.close());
+beforeEach(() => opened.reset());
+
+const card = () =>
+  opened.page.locator('[data-node-id="image-empty"]').getByTestId('canvas-node-card');
+
+test('tests press as a person does: from elsewhere, for a moment, and not quite steadily', async () => {
+  const { page } = opened;
+  await page.evaluate(`
+    seen = [];
+    for (const type of ['pointermove', 'pointerdown', 'pointerup'])
+      addEventListener(type, (event) => seen.push(event), { capture: true });
+  `);
+  await card().click();
+  const press = await page.evaluate<object>(`(() => {
+    const [down, up] = ['pointerdown', 'pointerup'].map((type) => seen.find((one) => one.type === type));
+    return {
+      comesFromElsewhere: seen[0].type === 'pointermove' && seen[0].clientX !== down.clientX,
+      takesMoment: up.timeStamp - down.timeStamp > 50,
+      drift: up.clientX - down.clientX,
+    };
+  })()`);
+  expect(press).toEqual({ comesFromElsewhere: true, takesMoment: true, drift: 1 });
+});
+
+test('a press that carries the view away fails its test', async () => {
+  const { page } = opened;
+  await page.evaluate(`
+    const moveAway = () => canvas.edit({ kind: 'viewport', viewport: { x: 0, y: 0, zoom: 0.5 } });
+    addEventListener('pointerup', moveAway, { once: true });
+  `);
+  await expect(card().click()).rejects.toThrow('the view moved');
+});

@@ -1,0 +1,55 @@
+// @ts-nocheck This is the page's side: the types here know Node alone.
+
+/** The first of the spots at which a press means this element, and nothing smaller on it. */
+export function findSpot([, element, spots]) {
+  // In these, the spot is the value, or the place of the cursor.
+  const measured = 'input, textarea, [contenteditable="true"], canvas, svg, [role="slider"]';
+  if (element.matches(measured)) return undefined;
+  const smaller = `${measured}, button, a, select, video, audio, [role="button"], [tabindex]`;
+  return spots.find(({ x, y }) => {
+    const hit = document.elementFromPoint(x, y);
+    return hit && element.contains(hit) && (hit.closest(smaller)?.contains(element) ?? true);
+  });
+}
+
+/** Remembers the view and what is about to be pressed. False on a page without a canvas. */
+export function rememberPress({ x, y }) {
+  const world = document.querySelector('[data-canvas-world]');
+  if (!world) return false;
+  const target = document.elementFromPoint(x, y);
+  const node = target?.closest('[data-testid="canvas-node"]');
+  const card = target?.closest('[data-testid="canvas-node-card"]');
+  const isControl = target?.closest('button, a, input, textarea, [contenteditable="true"], video');
+  const isOnCanvas = !isControl && Boolean(card || target?.id === 'canvas-background');
+  const { left, top, right, bottom } = (card ?? document.body).getBoundingClientRect();
+  const isInSight = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight;
+  const view = world.style.transform;
+  // What is placed is brought into view.
+  const isPlacing = document.querySelector('[data-testid="blueprint-ghost-hint"]') !== null;
+  window.pressed = { view, node, isOnCanvas, isViewToStay: isOnCanvas && isInSight && !isPlacing };
+  return true;
+}
+
+/** Throws if the press has not ended, or its result or the keys went elsewhere. */
+export async function lookAfterPress(fault) {
+  const tell = (what) => {
+    throw new Error(`${fault} ${what}`);
+  };
+  // A page in the background draws no frames.
+  const frame = new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
+  await Promise.race([frame, new Promise((done) => setTimeout(done, 100))]);
+  const { view, node, isOnCanvas, isViewToStay } = window.pressed;
+  const gesture = [
+    '[data-canvas-interaction]',
+    '[data-canvas-panning]',
+    '[data-canvas-node-dragging]',
+    '[data-canvas-connecting]',
+  ];
+  if (document.querySelector(gesture.join())) tell('its gesture went on');
+  const now = document.querySelector('[data-canvas-world]')?.style.transform;
+  if (isViewToStay && now && now !== view) tell(`the view moved from ${view} to ${now}`);
+  const { activeElement } = document;
+  const isWriting = activeElement?.matches('input, textarea, [contenteditable="true"]');
+  if (isOnCanvas && isWriting && !node?.contains(activeElement))
+    tell(`the keys stayed in ${activeElement.outerHTML.slice(0, 200)}`);
+}
