@@ -3,12 +3,13 @@ import type { AgentCanvasContext, AgentCanvasNode } from './canvas-context.ts';
 
 /** The most nodes that the assistant is told about. */
 export const MOST_SHOWN_NODES = 40;
-const LONGEST_PROMPT = 120;
+/** What is shown at least of each prompt. */
+const SHORTEST_SHARE = 120;
 /**
- * The most characters of the selected nodes' prompts together. They are given in full, since the
- * user may want them revised.
+ * The most characters of the selected nodes' prompts together, and of all others. They are given in full if
+ * possible, since the user may want them revised.
  */
-const LONGEST_SELECTED_PROMPTS = 12_000;
+const LONGEST_PROMPTS = 12_000;
 
 /** An attached text is given in full up to this length. */
 export const LONGEST_ATTACHED_TEXT = 12_000;
@@ -30,11 +31,13 @@ export function listShownNodes({
   const selectedIds = listOf(selectedNodeIds);
   const selected = all.filter(({ id }) => selectedIds.includes(id));
   const others = all.filter(({ id }) => !selectedIds.includes(id));
-  const longest = Math.max(LONGEST_PROMPT, LONGEST_SELECTED_PROMPTS / selected.length);
-  return [
-    ...selected.map((node) => showNode(node, longest)),
-    ...others.map((node) => showNode(node, LONGEST_PROMPT)),
-  ].slice(0, MOST_SHOWN_NODES);
+  const left = others.slice(0, Math.max(0, MOST_SHOWN_NODES - selected.length));
+  return [...showNodes(selected), ...showNodes(left)].slice(0, MOST_SHOWN_NODES);
+}
+
+function showNodes(nodes: readonly Unchecked<AgentCanvasNode>[]) {
+  const share = Math.max(SHORTEST_SHARE, Math.floor(LONGEST_PROMPTS / nodes.length));
+  return nodes.map((node) => showNode(node, share));
 }
 
 function showNode(node: Unchecked<AgentCanvasNode>, longest: number): ShownNode {

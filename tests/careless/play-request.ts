@@ -21,12 +21,20 @@ const made = (file: string): Partial<WorkflowNode> => ({
 const picture = { imageModel: 'morlavex-nano-banana-2', model: 'morlavex-nano-banana-2' };
 const clip = { videoModel: 'morlavex-veo-3.1-fast', model: 'morlavex-veo-3.1-fast' };
 
+/** As long as the prompts are that Morly writes. */
+const inDetail = (title: string) => `${title}. ${'Soft light falls from the left. '.repeat(10)}`;
+
 function createCanvas({ fox, harbour, dog, owl }: Conversation['titles']) {
   const nodes = [
-    makeNode('fox', 'Image', { ...picture, ...made('fox.png'), title: fox, prompt: fox }),
-    makeNode('harbour', 'Image', { ...picture, ...made('a.png'), title: harbour, prompt: harbour }),
-    makeNode('dog', 'Video', { ...clip, ...made('dog.mp4'), title: dog, prompt: dog }),
-    makeNode('owl', 'Image', { ...picture, title: owl, prompt: owl }),
+    makeNode('fox', 'Image', { ...picture, ...made('fox.png'), title: fox, prompt: inDetail(fox) }),
+    makeNode('harbour', 'Image', {
+      ...picture,
+      ...made('a.png'),
+      title: harbour,
+      prompt: inDetail(harbour),
+    }),
+    makeNode('dog', 'Video', { ...clip, ...made('dog.mp4'), title: dog, prompt: inDetail(dog) }),
+    makeNode('owl', 'Image', { ...picture, title: owl, prompt: inDetail(owl) }),
   ];
   const index = indexNodes(nodes);
   return nodes.map((node, place) => ({

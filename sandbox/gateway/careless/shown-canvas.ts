@@ -8,7 +8,7 @@ export interface ShownCard {
   /** The short number on the card. */
   callout: string;
   prompt: string;
-  /** Whether the prompt is shown to its end. That of a card that isn't selected may be cut off. */
+  /** Whether the prompt is shown to its end. */
   isWhole: boolean;
   hasResult: boolean;
   model?: string;
@@ -16,14 +16,12 @@ export interface ShownCard {
 
 export type ShownCanvas = ReturnType<typeof readShownCanvas>;
 
-const SHOWN_OF_PROMPT = 120;
 const TEXT = /"(?:[^"\\]|\\.)*"/.source;
 
 /** What a model can read of the canvas and of its default models in the system prompt. */
 export function readShownCanvas(messages: readonly Message[]) {
   const told = textOf(messages.find(({ role }) => role === 'system'));
   const listed = /^Canvas nodes:\n((?:- .*\n)*)/m.exec(told)?.[1] ?? '';
-  const selected = /^Selected node IDs: (.*)\.$/m.exec(told)?.[1]?.split(', ') ?? [];
   const cards = listed.split('\n').flatMap((line): ShownCard | [] => {
     const [, id = '', type = '', rest = ''] = /^- (\S+): (\w+(?: Trim)?)(.*)$/.exec(line) ?? [];
     if (!id) return [];
@@ -34,7 +32,7 @@ export function readShownCanvas(messages: readonly Message[]) {
       title: textAfter(' ', rest),
       callout: / callout=(\S+)/.exec(rest)?.[1] ?? '',
       prompt,
-      isWhole: selected.includes(id) || prompt.length < SHOWN_OF_PROMPT,
+      isWhole: !rest.endsWith(' (cut off)'),
       hasResult: rest.includes(' result=present'),
       model: / model=(\S+)/.exec(rest)?.[1],
     };

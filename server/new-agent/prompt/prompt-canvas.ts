@@ -34,9 +34,10 @@ export function describeCanvas(canvas: GivenCanvas) {
     `Selected node IDs: ${listed(selectedIds.map(word))}.`,
     ...section(
       'Canvas nodes:',
-      shown.map(({ node, prompt }) => {
+      shown.map(({ node, prompt, isCut }) => {
         const can: Unchecked<NodeAffordances> = fieldsOf(affordances[String(node.id)]);
-        return describeNode({ ...node, prompt }, Boolean(can.hasResult));
+        const described = describeNode({ ...node, prompt }, Boolean(can.hasResult));
+        return isCut ? `${described} (cut off)` : described;
       }),
     ),
     ...(nodes.length > shown.length

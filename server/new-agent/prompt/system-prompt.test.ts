@@ -35,7 +35,7 @@ test('the canvas is told node by node and edge by edge', () => {
         type: 'Video',
         status: 'success',
         title: 'Boat',
-        prompt: 'x'.repeat(130),
+        prompt: 'x'.repeat(400),
         videoModel: 'reel',
         videoDuration: 0,
         aspectRatio: '16:9',
@@ -62,7 +62,7 @@ test('the canvas is told node by node and edge by edge', () => {
   expect(nodes).toHaveLength(40);
   expect(nodes.slice(0, 3)).toEqual([
     `- script: Text prompt="INT. KITCHEN\\n${'y'.repeat(900)}"`,
-    `- clip: Video callout=3A status=success result=present model=reel duration=0 aspect=16:9 resolution=720p mode=reference audio=false "Boat" prompt="${'x'.repeat(120)}"`,
+    `- clip: Video callout=3A status=success result=present model=reel duration=0 aspect=16:9 resolution=720p mode=reference audio=false "Boat" prompt="${'x'.repeat(307)}" (cut off)`,
     '- note: Text',
   ]);
   expect(below('Canvas edges:', lines)).toEqual(['- note->clip', '- a->b']);
