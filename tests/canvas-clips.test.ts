@@ -168,9 +168,9 @@ test('a clip that this computer can’t decode says so, with and without its sou
 test('a clip that rests shows how it begins', async () => {
   const firstFrame = (await node('upright'))?.lastFrame;
   await page.evaluate((frame) => {
-    canvas.edit({ kind: 'patch', id: 'square', patch: { firstFrame: frame } });
+    canvas.edit({ kind: 'patch', id: 'several', patch: { firstFrame: frame } });
   }, firstFrame);
-  const picture = card('square').getByTestId('node-clip').locator('img');
+  const picture = card('several').getByTestId('node-clip').locator('img');
   await expect.poll(() => picture.getAttribute('src')).toContain(firstFrame);
 });
 
