@@ -91,6 +91,48 @@ describe('clips', () => {
   });
 });
 
+describe('the press that selects a card changes nothing on it', () => {
+  const shown = async (id: string) => {
+    const { x, y, parentIds, resultUrl } = (await state()).nodes.find((node) => node.id === id)!;
+    return { x, y, parentIds, resultUrl };
+  };
+
+  test.each<[string, string, string, (of: Locator) => Locator]>([
+    ['an arrow', 'states', 'image-stack', (of) => of.getByTestId('node-result-next')],
+    [
+      'the name of an input',
+      'inputs',
+      'fed-by-3',
+      (of) => of.locator('button[data-input-id]').nth(1),
+    ],
+  ])('where %s will be', async (_, name, id, part) => {
+    await opened.open(`canvas=${name}&view=0,0,0.5`);
+    const before = await shown(id);
+    const viewport = { x: 400 - before.x / 2, y: 300 - before.y / 2, zoom: 0.5 };
+    await page.evaluate(`canvas.edit(${JSON.stringify({ kind: 'viewport', viewport })})`);
+    const spot = await spotOf(part(card(id)));
+    await press(spot);
+    await page.mouse.click(spot.x, spot.y, { clickCount: 2 });
+    expect(await selected()).toEqual([id]);
+    expect(await shown(id)).toEqual(before);
+  });
+
+  test('in the middle of a character', async () => {
+    await opened.open('canvas=empty&view=0,0,1');
+    const ada = { id: 'ada', type: 'Character', x: 400, y: 300, parentIds: [], prompt: '' };
+    const nodes = [{ ...ada, status: 'idle', model: '' }];
+    await page.evaluate(`canvas.edit(${JSON.stringify({ kind: 'add', nodes })})`);
+    await page.evaluate('canvas.select([])');
+    const middle = await spotOf(card('ada').getByTestId('reference-edit'));
+    await press(middle);
+    expect(await selected()).toEqual(['ada']);
+    await page.waitForTimeout(600);
+    expect(await card('ada').getByTestId('node-controls').count()).toBe(0);
+    await press(middle);
+    await card('ada').getByTestId('node-controls').waitFor();
+  });
+});
+
 describe('the keys go to what was pressed last', () => {
   const words = () => card('text-full').getByTestId('text-node-input');
   const ids = async () => (await state()).nodes.map(({ id }) => id);
