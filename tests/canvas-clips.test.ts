@@ -165,6 +165,21 @@ test('a clip that this computer can’t decode says so, with and without its sou
   await opened.reset();
 });
 
+test('a moment is chosen by keys, picture by picture, and used as soon as one goes on elsewhere', async () => {
+  const start = { kind: 'patch', id: 'still', patch: { selectedVideoFrameTime: 0 } };
+  await page.evaluate(`canvas.edit(${JSON.stringify(start)})`);
+  await card('still').getByTestId('freeze-frame-edit').click();
+  const slider = card('still').getByTestId('freeze-frame-time');
+  await expect.poll(() => slider.isEnabled()).toBe(true);
+  for (const key of ['ArrowRight', 'ArrowRight', 'ArrowRight', 'Shift+ArrowRight', 'ArrowLeft']) {
+    await slider.press(key);
+  }
+  await expect.poll(async () => Number(await slider.inputValue())).toBeCloseTo(1 + 2 / 30, 1);
+  await page.getByTestId('audio-transcription-toggle').first().click();
+  const chosen = async () => (await node('still'))?.selectedVideoFrameTime;
+  await expect.poll(chosen).toBeCloseTo(1 + 2 / 30);
+});
+
 test('a clip that rests shows how it begins', async () => {
   const firstFrame = (await node('upright'))?.lastFrame;
   await page.evaluate((frame) => {
