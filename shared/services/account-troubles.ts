@@ -1,5 +1,5 @@
 import { CHECK_CLOCK } from '../failure-text.ts';
-import { isObject } from '../fields.ts';
+import { plainWordsOf } from './answer-words.ts';
 
 /** What is the matter with a key or its account, whatever has been asked of the service. */
 export type AccountTrouble =
@@ -22,8 +22,8 @@ const CREDIT = 'credits?|balance|funds|quota|points';
 const KEY = 'keys?|credentials?|tokens?|jwt|auth|authentication|signature';
 
 /**
- * The words of each trouble, from the most exact to the most general: the first that fits holds. The
- * texts are in lower case, and codes are split into their words.
+ * The words of each trouble as `plainWordsOf` writes them, from the most exact to the most general: the first
+ * that fits holds.
  */
 const WORDS: [AccountTrouble, RegExp][] = [
   ['clock', /\biat and exp\b|reasonable timeframe|\b(?:clock|system time)\b/],
@@ -31,8 +31,8 @@ const WORDS: [AccountTrouble, RegExp][] = [
     'credit',
     new RegExp(
       [
-        `\\b(?:insufficient|not enough|isn't enough|lacks?|no|any|out of|exhausted|low|zero|negative|more|add|buy|used all) (?:\\w+ ){0,3}(?:${CREDIT})\\b`,
-        `\\b(?:${CREDIT})\\b[^.]{0,50}(?:insufficient|exhausted|depleted|used up|too low|not enough|isn't enough|empty|run out|ran out)`,
+        `\\b(?:insufficient|not enough|lacks?|no|any|out of|exhausted|low|zero|negative|more|add|buy|used all) (?:\\w+ ){0,3}(?:${CREDIT})\\b`,
+        `\\b(?:${CREDIT})\\b[^|]{0,50}(?:insufficient|exhausted|depleted|used up|too low|not enough|empty|run out|ran out)`,
         `exceeded your (?:current )?quota|top(?:ping)? up|payment required|(?:spend(?:ing)?|hard) limit|balance must be|unpaid|past due`,
       ].join('|'),
     ),
@@ -41,39 +41,39 @@ const WORDS: [AccountTrouble, RegExp][] = [
   ['restricted-to-website', /referr?er|\b(?:android|ios) (?:client|app)/],
   [
     'restricted-to-address',
-    /\bip(?: address(?:es)?)?\b[^.]*(?:restrict|block|not |n't )|white ?list|allow ?list/,
+    /\bip\b[^|]{0,60}(?:restrict|block|not (?:authori[sz]ed|allowed|permitted|on|in)\b)|white ?list|allow ?list/,
   ],
   ['restricted-to-services', /api key service blocked|requests to this api\b.*\bblocked/],
   [
     'service-off',
-    /\b(?:api(?! key)|service)\b[^.]*\b(?:disabled|not enabled|not been (?:used|enabled)|not activated)|access not configured/,
+    /\b(?:api(?! key)|service)\b[^|]*\b(?:disabled|not enabled|not been (?:used|enabled)|not activated)|access not configured/,
   ],
   [
     'account-closed',
-    /\b(?:account|user|consumer|project|organi[sz]ation|team|workspace|tenant)\b[^.]{0,60}\b(?:deactivated|suspended|closed|terminated|banned|disabled|locked|blocked|deleted)/,
+    /\b(?:account|user|consumer|project|organi[sz]ation|team|workspace|tenant)\b[^|]{0,60}\b(?:deactivated|suspended|closed|terminated|banned|disabled|locked|blocked|deleted)/,
   ],
   [
     'key-ended',
-    /\b(?:key|token)\b[^.]{0,40}\b(?:leaked|compromised|expired|revoked|disabled|deactivated|blocked|deleted|rotated|inactive)/,
+    /\b(?:key|token)\b[^|]{0,40}\b(?:leaked|compromised|expired|revoked|disabled|deactivated|blocked|deleted|rotated|inactive)/,
   ],
   [
     'region',
-    /\b(?:countr(?:y|ies)|region|territor(?:y|ies)|location|jurisdiction)\b[^.]*(?:\bnot\b|n't|unsupported|restricted|denied|blocked)|(?:\bnot\b|n't|unsupported|restricted|denied|blocked)[^.]*\b(?:country|region|territory|location|jurisdiction)\b/,
+    /\b(?:countr(?:y|ies)|region|territor(?:y|ies)|location|jurisdiction)\b[^|]*(?:\bnot\b|unsupported|restricted|denied|blocked)|(?:\bnot\b|unsupported|restricted|denied|blocked)[^|]*\b(?:country|region|territory|location|jurisdiction)\b/,
   ],
   ['key-ended', /\binvalid grant\b/],
   ['role', /\bpermission '[^']+' denied|\biam permission denied/],
   ['no-organization', /\bmember of an organi[sz]ation|\bno organi[sz]ation\b/],
   [
     'scope',
-    /\bscopes?\b|insufficient permissions?|\bacls?\b|\brestricted (?:api )?key|key\b[^.]*\bnot (?:authori[sz]ed|allowed|permitted|have permission) to\b/,
+    /\bscopes?\b|insufficient permissions?|\bacls?\b|\brestricted (?:api )?key|key\b[^|]*\bnot (?:authori[sz]ed|allowed|permitted|have permission) to\b/,
   ],
   [
     'wrong-key',
     new RegExp(
       [
-        `\\b(?:incorrect|invalid|wrong|unknown|malformed|bad|missing|no|unrecogni[sz]ed)\\b[^.]{0,40}\\b(?:${KEY})\\b`,
-        `\\b(?:${KEY}|user)\\b[^.]{0,40}(?:invalid|incorrect|wrong|malformed|\\bnot (?:valid|found|recogni[sz]ed|exist)|n't (?:valid|exist|found)|unknown)`,
-        'no user found|unauthori[sz]ed|unauthenticated|not (?:authenticated|logged in)|authentication (?:is )?(?:required|failed|error)',
+        `\\b(?:incorrect|invalid|wrong|unknown|malformed|bad|missing|no|unrecogni[sz]ed)\\b[^|]{0,40}\\b(?:${KEY})\\b`,
+        `\\b(?:${KEY}|user)\\b[^|]{0,40}(?:invalid|incorrect|wrong|malformed|\\bnot (?:valid|found|recogni[sz]ed|exist)|unknown)`,
+        'no user found|unregistered|unauthori[sz]ed|unauthenticated|not (?:authenticated|logged in)|authentication (?:is )?(?:required|failed|error)',
       ].join('|'),
     ),
   ],
@@ -81,7 +81,7 @@ const WORDS: [AccountTrouble, RegExp][] = [
 
 /** Finds out what a service's refusal says of the key and its account; undefined if nothing. */
 export function findAccountTrouble(answer: unknown): AccountTrouble | undefined {
-  const words = listTexts(answer).map(toWords).join('. ');
+  const words = plainWordsOf(answer);
   return WORDS.find(([, said]) => said.test(words))?.[0];
 }
 
@@ -110,25 +110,3 @@ const SENTENCES: Record<Exclude<AccountTrouble, 'scope'>, (service: string) => s
 
 export const describeAccountTrouble = (trouble: AccountTrouble, service: string) =>
   trouble === 'scope' ? undefined : SENTENCES[trouble](service);
-
-const links = /https?:\/\/\S+/g;
-
-/** The text in lower case, without links. A code such as "API_KEY_INVALID" becomes separate words. */
-const toWords = (text: string) =>
-  text
-    .replace(links, '')
-    .replace(/([a-z])([A-Z])/g, '$1 $2')
-    .replace(/[_-]+|\s+/g, ' ')
-    .replaceAll('’', "'")
-    .toLowerCase();
-
-const DEEPEST = 6;
-
-/** All texts of an answer. Services put the reason into different fields, some into several. */
-function listTexts(answer: unknown, depth = 0): string[] {
-  if (typeof answer === 'string') return [answer];
-  if (depth === DEEPEST || (!isObject(answer) && !Array.isArray(answer))) return [];
-  return Object.entries(answer).flatMap(([name, value]) =>
-    name === '@type' ? [] : listTexts(value, depth + 1),
-  );
-}

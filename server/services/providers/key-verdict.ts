@@ -73,5 +73,7 @@ const IDS = /\d{5}|\b[a-z]+[_-](?=\w*\d)\w{3,}|(?=\w*\d)(?=\w*[a-z])\w{10}/i;
 function quote(answer: unknown) {
   const said = extractProviderErrorMessage(answer);
   const safe = sanitizeUntrustedErrorMessage(said, { fallback: '', managed: false });
-  return safe && !IDS.test(safe) && !/permission|forbidden/i.test(safe) ? safe : undefined;
+  return safe && !IDS.test(safe) && !/permission|forbidden|not allowed|denied/i.test(safe)
+    ? safe
+    : undefined;
 }
