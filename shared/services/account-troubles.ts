@@ -72,7 +72,7 @@ const WORDS: [AccountTrouble, RegExp][] = [
     new RegExp(
       [
         `\\b(?:incorrect|invalid|wrong|unknown|malformed|bad|missing|no|unrecogni[sz]ed)\\b[^|]{0,40}\\b(?:${KEY})\\b`,
-        `\\b(?:${KEY}|user)\\b[^|]{0,40}(?:invalid|incorrect|wrong|malformed|\\bnot (?:valid|found|recogni[sz]ed|exist)|unknown)`,
+        `\\b(?:${KEY}|user)\\b[^|]{0,40}(?:invalid|incorrect|wrong|malformed|missing|\\bnot (?:valid|found|recogni[sz]ed|exist)|unknown)`,
         'no user found|unregistered|unauthori[sz]ed|unauthenticated|not (?:authenticated|logged in)|authentication (?:is )?(?:required|failed|error)',
       ].join('|'),
     ),
