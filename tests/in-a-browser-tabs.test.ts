@@ -270,9 +270,9 @@ test('who wants to load a newer build and then stays for a picture goes on worki
   const built = readFileSync(startPage, 'utf8');
   writeFileSync(startPage, built.replace(/index-[\w-]+\.css/, 'index-newer.css'));
   await comeToFront(page);
-  const question = page.waitForEvent('dialog');
+  const isAnswered = page.waitForEvent('dialog').then((question) => question.dismiss());
   await page.getByTestId('restart-now').click();
-  await (await question).dismiss();
+  await isAnswered;
   await page.getByTestId('loading-screen').waitFor({ state: 'detached' });
   await page.getByTestId('canvas-background').dblclick({ position: { x: 1000, y: 160 } });
   await page.getByTestId('context-menu-item-image').click();
