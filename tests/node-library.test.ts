@@ -89,6 +89,8 @@ test('a group is kept as a blueprint, renamed, and placed twice in another proje
   await find('canvas-node').first().click({ button: 'right' });
   await find('context-menu-item-save-blueprint').click();
   await find('alert').getByText('“New Group” is among your blueprints now.').waitFor();
+  // Further down it would cover the controls of a card.
+  expect((await find('alert').boundingBox())!.y).toBeLessThan(64);
 
   await find('canvas-background').click({ position: { x: 1200, y: 100 } });
   await keyboard.press('Control+S');

@@ -4,6 +4,7 @@ import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { signUp } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
+import { signUpAnew } from './kit/new-account.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { pressAtOnce } from './kit/press-at-once.ts';
 import { runApplication } from './kit/run-application.ts';
@@ -171,4 +172,23 @@ test('what other programs copied becomes nodes, and a picture a file again', asy
   await window.getByTestId('alert').getByText(`Saved as ${filePath}`).waitFor();
   const { width, height } = await sharp(filePath).metadata();
   expect([width, height]).toEqual([320, 180]);
+});
+
+test('whoever has moved a project hears that deleting it takes it from the other account', async () => {
+  const { window } = running.application;
+  await signUpAnew(window);
+  await signUpAnew(window);
+  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
+  await window.getByTestId('context-menu-item-text').click();
+  await window.keyboard.press('Control+s');
+  await window.getByTestId('topbar-save-state').getByText('Saved').waitFor();
+  await window.getByTestId('topbar-projects').click();
+  await window.getByTestId('project-row').hover();
+  await window.getByTestId('project-move').click();
+  await window.getByTestId('project-move-account').first().click();
+  await window.getByTestId('project-move-account').first().waitFor({ state: 'detached' });
+  await window.getByTestId('project-delete').click();
+  const question = window.getByTestId('project-delete-question');
+  await question.getByText('also for the other accounts that have access to it').waitFor();
+  await window.getByTestId('project-delete-cancel').click();
 });

@@ -138,6 +138,25 @@ test('a menu that a click opens has no ring around it, whatever was pressed befo
   await window.keyboard.press('Escape');
 });
 
+test('a panel that a click opens has no ring either, though somebody was writing', async () => {
+  const { window } = running.application;
+  await openNewCanvas(window);
+  await find('canvas-background').dblclick({ position: { x: 400, y: 200 } });
+  await find('context-menu-item-image').click();
+  await hasFocus('node-prompt-input');
+  await window.keyboard.type('fox');
+  const ring = () =>
+    window.evaluate<string>(`getComputedStyle(document.querySelector(':focus')).outlineStyle`);
+  await find('toolbar-history').click();
+  await hasFocus('history-panel');
+  expect(await ring()).toBe('none');
+  await find('history-close').click();
+  await find('toolbar-history').press('Enter');
+  await hasFocus('history-panel');
+  expect(await ring()).not.toBe('none');
+  await find('history-close').click();
+});
+
 test('pictures that wait for Generate are started together from the queue', async () => {
   const { window } = running.application;
   await find('canvas-background').click({ position: { x: 1200, y: 400 } });

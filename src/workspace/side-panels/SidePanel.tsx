@@ -36,10 +36,11 @@ function OpenPanel({
 }: SidePanelProps & { isLeaving: boolean }) {
   const panel = useRef<HTMLElement>(null);
   const [takesOver] = useState(() => useOpenPanel.getState().takesOver);
-  const [isOpenedByKeys] = useState(isLedByKeys);
   useEffect(() => {
-    if (isLeaving) return;
-    const giveBackKeys = holdKeys(panel.current as HTMLElement);
+    const element = panel.current;
+    if (isLeaving || !element) return;
+    element.toggleAttribute('data-opened-by-keys', isLedByKeys());
+    const giveBackKeys = holdKeys(element);
     const closeByPress = ({ target, button }: PointerEvent) => {
       const isOnCanvas = target instanceof Element && target.id === 'canvas-background';
       // The other buttons only move the view, which shouldn't close the panel.
@@ -63,7 +64,6 @@ function OpenPanel({
       data-testid={`${name}-panel`}
       data-leaving={isLeaving || undefined}
       data-takes-over={takesOver || undefined}
-      data-opened-by-keys={isOpenedByKeys || undefined}
       onKeyDown={(event) => {
         // Keys in the panel must not run shortcuts of the canvas.
         event.stopPropagation();
