@@ -115,7 +115,7 @@ test('a text and the picture made from it are copied into another project', asyn
   await window.keyboard.press('Escape');
   await window.keyboard.press('Control+a');
   // Nodes stay what one copies, also after a press on a bar.
-  await window.getByTestId('topbar-title').click();
+  await window.getByTestId('backend-status').click();
   await window.keyboard.press('Control+c');
   await window.getByTestId('topbar-settings').click();
   await window.getByTestId('topbar-settings-save').click();
