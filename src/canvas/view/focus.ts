@@ -129,8 +129,10 @@ function viewThatShows(nodes: readonly WorkflowNode[], viewport: Viewport, needs
   const toolbarHeight = nodes.length > 1 ? TOOLBAR_HEIGHT : 0;
   const named = (box: Box) => ({ ...box, top: box.top - NAME_ROOM });
   const withControls = (box: Box) => {
-    const whole = { ...box, top: box.top - toolbarHeight, bottom: box.bottom + panelHeight };
-    return fitsInto(whole, visible) ? whole : box;
+    const withToolbar = { ...box, top: box.top - toolbarHeight };
+    const whole = { ...withToolbar, bottom: box.bottom + panelHeight };
+    if (fitsInto(whole, visible)) return whole;
+    return fitsInto(box, visible) ? box : withToolbar;
   };
   const shown = named(boxOnScreen(nodes, viewport));
   if (isWithin(needsControls ? withControls(shown) : shown, visible)) return viewport;

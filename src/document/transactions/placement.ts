@@ -133,6 +133,9 @@ export function alignConnectedNodes(
   if (columns.length === 0) return nodes;
   const moving = new Set(columns.flatMap(({ ids }) => ids));
   const index = indexNodes(nodes);
+  const headOf = createHeadFinder(columns);
+  /** Whether the node hangs on new ones only. All of these are laid out first, and then find room together. */
+  const isInBlock = ({ id }: WorkflowNode) => movable.has(headOf(id));
   const settled = new Map(nodes.filter(({ id }) => !moving.has(id)).map((node) => [node.id, node]));
 
   /** Answers false while the anchor itself has no place yet. */
@@ -141,7 +144,8 @@ export function alignConnectedNodes(
     if (!anchor) return false;
     const members = ids.flatMap((id) => index.get(id) ?? []);
     const corner = side === 'right' ? besideAnchor(anchor, index) : beforeAnchor(anchor, members);
-    const column = stackNodesAvoidingOverlaps(members, corner, [...settled.values()], panelHeight);
+    const others = [...settled.values()].filter((node) => !isInBlock(anchor) || isInBlock(node));
+    const column = stackNodesAvoidingOverlaps(members, corner, others, panelHeight);
     for (const node of column) settled.set(node.id, node);
     return true;
   }
@@ -153,27 +157,28 @@ export function alignConnectedNodes(
     waiting = waiting.filter((column) => !place(column));
   } while (waiting.length < count);
   const aligned = nodes.map((node) => settled.get(node.id) ?? node);
-  return closeGaps(aligned, columns, movable);
+  const block = closeGaps(aligned.filter(isInBlock), headOf);
+  const others = aligned.filter((node) => !isInBlock(node));
+  const placed = indexNodes(block.length > 0 ? placeNearby(block, others, panelHeight) : block);
+  return aligned.map((node) => placed.get(node.id) ?? node);
 }
 
-/** Closes the gaps in a column after some of its nodes were moved next to others. */
-function closeGaps(
-  nodes: readonly WorkflowNode[],
-  columns: readonly Column[],
-  movable: ReadonlySet<string>,
-): readonly WorkflowNode[] {
+/** Finds the node at the end of a row of nodes that were placed next to each other. */
+function createHeadFinder(columns: readonly Column[]) {
   const anchors = new Map(columns.flatMap(({ anchorId, ids }) => ids.map((id) => [id, anchorId])));
-  const headOf = (id: string): string => {
+  return function headOf(id: string): string {
     const anchorId = anchors.get(id);
     return anchorId === undefined ? id : headOf(anchorId);
   };
-  const rows = Object.values(
-    Object.groupBy(
-      nodes.filter(({ id }) => movable.has(headOf(id))),
-      ({ id }) => headOf(id),
-    ),
-  ).map((row = []) => ({ row, head: row.find(({ id }) => !anchors.has(id))! }));
+}
+
+/** Closes the gaps in a column after some of its nodes were moved next to others. */
+function closeGaps(nodes: readonly WorkflowNode[], headOf: (id: string) => string) {
   const index = indexNodes(nodes);
+  const rows = [...Map.groupBy(nodes, ({ id }) => headOf(id))].map(([headId, row]) => ({
+    row,
+    head: index.get(headId)!,
+  }));
   const bottomOf = (node: WorkflowNode) => getNodeBox(node, index).bottom + getRoomBelow(node);
 
   const lifted = new Map<string, WorkflowNode>();
@@ -185,9 +190,7 @@ function closeGaps(
       top = Math.max(...row.map(bottomOf)) - way + CARD_GAP;
     }
   }
-  const others = nodes.filter(({ id }) => !lifted.has(id));
-  const isFree = [...lifted.values()].every((node) => placeNearby([node], others)[0] === node);
-  return isFree ? nodes.map((node) => lifted.get(node.id) ?? node) : nodes;
+  return [...lifted.values()];
 }
 
 const beforeAnchor = (anchor: WorkflowNode, members: readonly WorkflowNode[]): CanvasPoint => {
