@@ -89,8 +89,8 @@ export function createConnectedNode(
 }
 
 const besideDrop = (node: WorkflowNode, { x, y }: { x: number; y: number }) => ({
-  x,
-  y: y - getNodeHeight(node) / 2,
+  x: Math.round(x),
+  y: Math.round(y - getNodeHeight(node) / 2),
 });
 
 /** The position beside another node: on its right if the node is fed by it, otherwise on its left. */

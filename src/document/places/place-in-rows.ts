@@ -37,8 +37,8 @@ export function placeInRows(nodes: readonly WorkflowNode[], { x, y }: CanvasPoin
     const rowTop = top + startOf(heights, row, ROW_GAP);
     return {
       ...node,
-      x: left + startOf(widths, column, GAP),
-      y: rowTop + (heights[row]! - sizes[i]!.height) / 2,
+      x: Math.round(left + startOf(widths, column, GAP)),
+      y: Math.round(rowTop + (heights[row]! - sizes[i]!.height) / 2),
     };
   });
 }
