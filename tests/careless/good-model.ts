@@ -112,8 +112,8 @@ export const together = (...deeds: Deed[]): Deed => ({
 });
 
 /**
- * A chat model that makes no mistakes: it does what `planFor` says, and then `words`. In one answer or step
- * by step.
+ * A chat model that makes no mistakes: for each message, it makes the calls of its plan, all in one answer
+ * (`isQuick`) or one by one, and then says its words.
  */
 export function createGoodModel(
   readPlan: () => { calls: readonly Call[]; words: string },

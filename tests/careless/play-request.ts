@@ -6,7 +6,7 @@ import { indexNodes } from '../../src/document/node-index.ts';
 import { pause } from '../kit/assistant-world.ts';
 import { makeNode } from '../kit/make-node.ts';
 import { createRandom } from '../kit/random.ts';
-import { createGoodModel } from './good-model.ts';
+import { createGoodModel, type Deed } from './good-model.ts';
 import type { Conversation, Message } from './ordinary-requests.ts';
 import { ACTIVE_MODELS } from './random-canvas.ts';
 import { openStage } from './stage.ts';
@@ -46,6 +46,16 @@ function createCanvas({ fox, harbour, dog, owl }: Conversation['titles']) {
 
 export type Mode = 'request' | 'auto';
 
+/** What has happened since the latest message. */
+interface Happened {
+  before: readonly WorkflowNode[];
+  results: readonly AgentToolResult[];
+  /** The cards that were generated, as they were then. */
+  ordered: readonly WorkflowNode[];
+  /** The reasons of the questions. */
+  questions: readonly string[];
+}
+
 /**
  * Plays a conversation with a model that does what is meant. Returns what the person has to wonder about: a
  * refusal, a question that the mode doesn't promise, or something else than they wanted.
@@ -56,23 +66,22 @@ export async function playConversation(
 ): Promise<readonly string[]> {
   const wonders: string[] = [];
   const results: AgentToolResult[] = [];
+  const ordered: WorkflowNode[] = [];
+  const questions: string[] = [];
   let message: Message;
-  const model = createGoodModel(
-    () => {
-      const calls = message.means?.calls(nameOf, find) ?? [];
-      return { calls, words: message.answer ?? 'Done.' };
-    },
+  const answer = createGoodModel(
+    () => ({
+      calls: message.means?.calls(nameOf, find) ?? [],
+      words: message.answer ?? 'Done.',
+    }),
     { isQuick },
   );
   const { world, window, close } = await openStage(createRandom(1), {
     mode,
     nodes: createCanvas(titles),
     answer(body, runId) {
-      const isReminded = JSON.stringify(body.messages).includes(
-        'Call queueNodes on those nodes now',
-      );
-      if (isReminded) wonders.push('reminded to generate');
-      return model(body, runId);
+      if (JSON.stringify(body.messages).includes(REMINDER)) wonders.push('reminded to generate');
+      return answer(body, runId);
     },
     onExecute: () => (result) => results.push(result),
   });
@@ -83,9 +92,9 @@ export async function playConversation(
     const node = find(card);
     return node ? { nodeId: node.id } : { clientRef: card };
   };
-  const ordered: WorkflowNode[] = [];
-  const takeOrder = world.provider.ask;
-  world.provider.ask = async (jobId, nodeId) => {
+  const { provider } = world;
+  const takeOrder = provider.ask;
+  provider.ask = async (jobId, nodeId) => {
     ordered.push(canvas.getNode(nodeId)!);
     return takeOrder(jobId, nodeId);
   };
@@ -94,50 +103,65 @@ export async function playConversation(
     const { toolCards } = assistant.store.getState();
     const question = toolCards.find(({ status }) => status === 'approval');
     if (!question) return;
-    const { toolCall, approvalReason } = question;
-    const objection = readObjection(approvalReason);
-    if (mode === 'auto' || objection)
-      wonders.push(`asked: ${toolCall.toolName}, ${approvalReason}`);
-    void assistant.runCanvasToolCall(toolCall);
+    questions.push(question.approvalReason ?? '');
+    void assistant.runCanvasToolCall(question.toolCall);
   }
   const isAtWork = () => {
     const { isRunning, run } = assistant.store.getState();
-    return isRunning || run !== undefined || world.provider.underWay().length > 0;
+    return isRunning || run !== undefined || provider.underWay().length > 0;
   };
 
   for (message of messages) {
-    const { says, means, selected = [] } = message;
+    const { says, means = {}, selected = [] } = message;
     const before = canvas.getState().nodes;
-    results.length = 0;
-    ordered.length = 0;
+    for (const list of [results, ordered, questions]) list.length = 0;
     canvas.select(selected);
     await assistant.sendAgentMessage({ text: says, attachments: [] });
     for (let moments = 0; isAtWork() && moments < MOST_MOMENTS; moments += 1) {
       await pause(200);
       answerQuestion();
-      for (const jobId of world.provider.underWay()) await world.provider.finish(jobId);
+      for (const jobId of provider.underWay()) await provider.finish(jobId);
     }
-    const refused = results.filter(({ ok, skipped }) => !ok || skipped);
-    wonders.push(...refused.map(({ toolName, error }) => `refused: ${toolName}, ${error}`));
-    if (refused.length > 0) continue;
-    for (const [card, wish] of Object.entries(means?.generates ?? {})) {
-      const orders = ordered.filter(
-        ({ id, title }) => id === card || title === (find(card)?.title ?? card),
-      );
-      const [order] = orders;
-      if (!order || orders.length > 1) wonders.push(`${card} was generated ${orders.length} times`);
-      else
-        for (const [name, value] of Object.entries(wish)) {
-          const now = order[name as keyof WorkflowNode];
-          if (now !== value) wonders.push(`${card} has the ${name} ${now}, not ${value}`);
-        }
-    }
-    const isLeft = (id: string) => canvas.getNode(id) !== undefined;
-    for (const card of means?.deletes ?? []) {
-      const { id = card } = before.find((node) => node.id === card || node.title === card) ?? {};
-      if (isLeft(id)) wonders.push(`${card} is still there`);
-    }
+    if (isAtWork()) wonders.push('it goes on for ever');
+    const happened = { before, results, ordered, questions };
+    wonders.push(...findNeedless(happened, mode), ...findMissing(means, happened, find));
   }
   close();
   return wonders;
+}
+
+const REMINDER = 'Call queueNodes on those nodes now';
+
+function findNeedless({ results, questions }: Happened, mode: Mode) {
+  const refused = results.filter(({ ok, skipped }) => !ok || skipped);
+  const asking = results.filter(({ toolName }) => /^(?:queue|delete)Nodes$/.test(toolName));
+  const promised = mode === 'request' ? asking.length : 0;
+  const silly = questions.filter((reason) => mode === 'auto' || readObjection(reason));
+  return [
+    ...refused.map(({ toolName, error }) => `refused: ${toolName}, ${error}`),
+    ...silly.map((reason) => `asked: ${reason}`),
+    ...(questions.length < promised ? ['not asked, though the mode promises it'] : []),
+  ];
+}
+
+function findMissing(
+  { generates = {}, deletes = [] }: Partial<Deed>,
+  { before, ordered }: Happened,
+  find: (card: string) => WorkflowNode | undefined,
+) {
+  const wrong = Object.entries(generates).flatMap(([card, wish]) => {
+    const title = find(card)?.title ?? card;
+    // New words for a clip go into a copy, which has its title.
+    const orders = ordered.filter((node) => node.id === card || node.title === title);
+    if (orders.length !== 1) return `${card} was generated ${orders.length} times`;
+    const made: Record<string, unknown> = { ...orders[0] };
+    return Object.entries(wish)
+      .filter(([name, value]) => made[name] !== value)
+      .map(([name, value]) => `${card} has the ${name} ${made[name]}, not ${value}`);
+  });
+  const left = deletes.filter((card) => {
+    const { id = card } = before.find((node) => node.id === card || node.title === card) ?? {};
+    return find(id) !== undefined;
+  });
+  return [...wrong, ...left.map((card) => `${card} is still there`)];
 }
