@@ -1,9 +1,10 @@
 import { useShallow } from 'zustand/react/shallow';
-import { classifyInputNodes } from '../../../shared/models/video-mode.ts';
+import { classifyInputNodes, orderFrames } from '../../../shared/models/video-mode.ts';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { parentsOf } from '../../document/inputs/connections.ts';
 import { getConnectedTexts } from '../../document/inputs/prompt.ts';
+import { getVideoSetup } from '../../document/inputs/video-setup.ts';
 import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { useScene } from '../../document/store.ts';
@@ -36,8 +37,11 @@ export const useConnectedPictures = (id: string): MentionCandidate[] =>
 
 /** An image node can also use a clip: its last frame. */
 const connectedPicturesOf = (node: WorkflowNode, index: NodeIndex) => {
-  const sources = getConnectedInputs(node, index).map(({ source }) => source);
-  return node.type === 'Video' ? classifyInputNodes(sources).imageInputNodes : sources;
+  if (node.type !== 'Video') return getConnectedInputs(node, index).map(({ source }) => source);
+  const { mode, inputs } = getVideoSetup(node, index);
+  const { imageInputNodes } = classifyInputNodes(inputs);
+  const pictures = mode === 'frame-to-frame' ? orderFrames(node, imageInputNodes) : imageInputNodes;
+  return pictures.flatMap((picture) => index.get(picture?.sourceId ?? '') ?? []);
 };
 
 /**

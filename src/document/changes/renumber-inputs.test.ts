@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest';
 import { makeNode } from '../../../tests/kit/make-node.ts';
 import { EMPTY_DOCUMENT } from '../document.ts';
+import { getVideoSetup, getVideoSwitches } from '../inputs/video-setup.ts';
+import { indexNodes } from '../node-index.ts';
 import { createCanvas } from '../store.ts';
 import { disconnectNodes } from './connecting.ts';
 
@@ -27,6 +29,21 @@ const CHANGES: Record<
     'Put image 2 on Image 3, beside a 4 x 4 image. No image 9.',
   ],
 };
+
+test('the words of a clip follow its frames when these change places', () => {
+  const photos = ['a', 'b'].map((id) =>
+    makeNode(id, 'Image', { status: 'success', resultUrl: `/${id}.png` }),
+  );
+  const clip = makeNode('clip', 'Video', {
+    prompt: 'From image 1 to image 2',
+    parentIds: ['a', 'b'],
+  });
+  const canvas = createCanvas({ ...EMPTY_DOCUMENT, nodes: [...photos, clip] });
+  const setup = getVideoSetup(clip, indexNodes(canvas.getState().nodes));
+  const [places] = getVideoSwitches(clip, setup);
+  canvas.edit({ kind: 'patch', id: 'clip', patch: places!.patch });
+  expect(canvas.getNode('clip')?.prompt).toBe('From image 2 to image 1');
+});
 
 test.each(Object.entries(CHANGES))(
   'when %s, the prompt still means the same pictures, and undo brings its words back',

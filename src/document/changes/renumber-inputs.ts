@@ -1,4 +1,4 @@
-import { classifyInputNodes } from '../../../shared/models/video-mode.ts';
+import { classifyInputNodes, orderFrames } from '../../../shared/models/video-mode.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { findLostInputs } from '../inputs/lost-inputs.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
@@ -7,13 +7,17 @@ import { getNodeFeed } from './node-feed.ts';
 /** Prompts name their inputs by number, since models get no titles. */
 const NAMED_INPUT = /\b(image|video) (\d+)\b/gi;
 
+/** The fields that decide in which order the inputs are sent. */
+const ORDER = ['parentIds', 'frameInputs', 'videoMode'] as const;
+
 /** Keeps words such as "image 3" with their picture, when inputs before it are removed or exchanged. */
 export function renumberInputs(nodes: readonly WorkflowNode[], before: readonly WorkflowNode[]) {
   const earlier = indexNodes(before);
   const changed = nodes.flatMap((node) => {
     const old = earlier.get(node.id);
-    const isSame = !old || old.parentIds === node.parentIds || old.prompt !== node.prompt;
-    if (isSame || node.prompt.search(NAMED_INPUT) < 0) return [];
+    if (!old || old.prompt !== node.prompt) return [];
+    if (ORDER.every((field) => old[field] === node[field])) return [];
+    if (node.prompt.search(NAMED_INPUT) < 0) return [];
     // An input that a stack hides for the moment comes back.
     if ([nodes, before].some((all) => findLostInputs(all).has(node.id))) return [];
     const [then, now] = [listInputs(old, earlier), listInputs(node, indexNodes(nodes))];
@@ -33,11 +37,12 @@ export function renumberInputs(nodes: readonly WorkflowNode[], before: readonly 
 
 /** The ids of the inputs, in the order in which they are sent. */
 function listInputs(node: WorkflowNode, nodes: NodeIndex) {
-  const { inputs } = getNodeFeed(node, nodes);
+  const { inputs, mode } = getNodeFeed(node, nodes);
   if (node.type !== 'Video') return { image: inputs.map(({ id }) => id), video: [] };
   const { imageInputNodes, videoInputNodes } = classifyInputNodes(inputs);
+  const pictures = mode === 'frame-to-frame' ? orderFrames(node, imageInputNodes) : imageInputNodes;
   return {
-    image: imageInputNodes.map(({ id }) => id),
+    image: pictures.flatMap((picture) => picture?.id ?? []),
     video: videoInputNodes.map(({ id }) => id),
   };
 }

@@ -12,11 +12,13 @@ const pickChange = (random: Random, type: string) =>
     ...(type === 'Video'
       ? [
           { videoModel: random.pick(OFFERED_VIDEO_MODELS).id },
+          { videoModel: random.pick(OFFERED_VIDEO_MODELS).id, aspectRatio: '9:16' },
           { videoDuration: random.pick([5, 8]) },
           { generateAudio: random.chance(0.5) },
         ]
       : [
           { imageModel: random.pick(OFFERED_IMAGE_MODELS).id },
+          { imageModel: random.pick(OFFERED_IMAGE_MODELS).id, aspectRatio: '9:16' },
           { variationCount: random.pick([1, 2, 4]) },
         ]),
   ]);

@@ -3,7 +3,7 @@ import { recognizeModel } from '../shown-order.ts';
 import { chooseModel, write } from './choices.ts';
 import type { Deed } from './deed.ts';
 
-const MOST_CARDS = 4;
+const MOST_CARDS = 6;
 
 /** Whoever adds a card usually writes something, and often has a model in mind. */
 async function begin(round: Round) {
@@ -28,6 +28,7 @@ async function checkUsualModel(round: Round, type: string) {
 }
 
 export const addCard: Deed = {
+  weight: 3,
   async act(round) {
     if (round.cards.length >= MOST_CARDS) return undefined;
     const type = round.random.pick(['Image', 'Video']);
@@ -61,6 +62,7 @@ export const selectCard: Deed = {
 };
 
 export const duplicate: Deed = {
+  weight: 3,
   async act(round) {
     const { window, random, seen } = round;
     if (!seen.panel || round.cards.length >= MOST_CARDS) return undefined;

@@ -1,4 +1,5 @@
 import { complain, listCards, nameOf, type Round } from '../memory.ts';
+import type { SeenPanel } from '../seen.ts';
 import type { Deed } from './deed.ts';
 
 export const parentsOf = async (round: Round, id: string) =>
@@ -57,58 +58,69 @@ export const writeNote: Deed = {
   },
 };
 
-/** Puts another picture in the place of one that isn't right. The others keep their parts. */
+/** Connects photos until the card is made from so many pictures. Answers its panel, if it takes them. */
+async function connectPhotos(round: Round, count: number): Promise<SeenPanel | undefined> {
+  const { window, given } = round;
+  for (const photo of given.filter((one) => one.endsWith('photo'))) {
+    const { panel } = await window.look();
+    if (!panel || panel.sounds > 0 || panel.inputs.some(({ label }) => /video/i.test(label))) break;
+    // What is still to be made counts as well, and isn't shown yet.
+    const parents = (await parentsOf(round, panel.id)).filter((one) => one !== 'note');
+    if (parents.length !== panel.inputs.length) break;
+    if (panel.inputs.length >= count) return panel;
+    if (!parents.includes(photo)) await window.call('connect', photo, panel.id);
+  }
+  return undefined;
+}
+
+/** Puts another picture in the place of one that isn't right. A clip's other frame keeps its part. */
 export const correctInput: Deed = {
   weight: 4,
   async act(round) {
-    const { window, random, seen, given } = round;
-    if (!seen.panel) return undefined;
-    const { id, inputs } = seen.panel;
+    const { window, random, given } = round;
+    const panel = await connectPhotos(round, 2);
+    if (!panel) return undefined;
+    const { id, inputs } = panel;
     const parents = await parentsOf(round, id);
-    const photos = given.filter((one) => one.endsWith('photo') && !parents.includes(one));
-    const old = random.pick(inputs.filter(({ label }) => !/video/i.test(label)));
-    const photo = random.pick(photos);
-    if (!old || !photo) return undefined;
+    const photo = random.pick(
+      given.filter((one) => one.endsWith('photo') && !parents.includes(one)),
+    );
+    const old = random.pick(inputs);
+    if (!photo || !old) return undefined;
     await window.call('connect', photo, id);
-    if (!(await parentsOf(round, id)).includes(photo)) return `can’t connect ${photo}`;
     await window.call('disconnect', old.id, id);
     const told = `puts ${photo} in place of ${nameOf(round, old.id)}`;
     const now = (await window.look()).panel?.inputs ?? [];
     const isFrame = ({ label }: { label: string }) => label.endsWith('Frame');
     if (inputs.length !== 2 || now.length !== 2 || ![...inputs, ...now].every(isFrame)) return told;
-    const other = inputs.find((one) => one !== old)!;
-    const label = now.find((one) => one.id === other.id)?.label;
-    if (label !== other.label) {
+    for (const other of inputs.filter((one) => one !== old)) {
+      const label = now.find((one) => one.id === other.id)?.label;
+      if (label === other.label) continue;
       complain(round, 'a frame changes places', `${told}: ${other.label} ${other.id} is ${label}`);
     }
     return told;
   },
 };
 
-/** Names two inputs in the words, and takes another one away. The words still mean the same pictures. */
+/** Names two inputs in the words, and takes one away. The words still mean the same pictures. */
 export const nameInputs: Deed = {
   weight: 3,
   async act(round) {
-    const { window, random, seen } = round;
-    if (!seen.panel?.isWriting || seen.panel.inputs.length < 3) return undefined;
-    const { id, inputs, sounds } = seen.panel;
-    const pictures = inputs.filter(({ label }) => label.startsWith('Image'));
-    // What is still to be made counts too, and isn't shown yet.
-    const parents = (await parentsOf(round, id)).filter((one) => one !== 'note');
-    if (pictures.length < 3 || parents.length !== inputs.length + sounds) return undefined;
+    const { window, random } = round;
+    const before = await connectPhotos(round, 3);
+    if (!before?.isWriting) return undefined;
+    const { id, inputs } = before;
     await window.call('write', 'Put image 3 on image 2');
-    const gone = random.pick(pictures);
+    const gone = random.pick(inputs);
     await window.call('disconnect', gone.id, id);
     const { panel } = await window.look();
-    const named = [...(panel?.words.matchAll(/image (\d)|\(removed image\)/g) ?? [])].map(
-      ([, number]) => panel?.inputs.find(({ label }) => label === `Image ${number}`)?.id,
-    );
-    const meant = [pictures[2], pictures[1]].map((one) => (one === gone ? undefined : one?.id));
     const told = `names two inputs and disconnects ${nameOf(round, gone.id)}`;
-    if (
-      panel?.inputs.every(({ label }) => label.startsWith('Image')) &&
-      `${named}` !== `${meant}`
-    ) {
+    if (!panel) return told;
+    const named = [...panel.words.matchAll(/image (\d)|\(removed image\)/g)].map(
+      ([, number]) => panel.inputs[Number(number) - 1]?.id,
+    );
+    const meant = [inputs[2], inputs[1]].map((one) => (one === gone ? undefined : one?.id));
+    if (`${named}` !== `${meant}`) {
       complain(
         round,
         'words mean another picture',

@@ -1,7 +1,7 @@
 import { listCards, nameOf, type Round } from '../memory.ts';
 import type { Deed } from './deed.ts';
 
-const MOST_CARDS = 6;
+const MOST_CARDS = 7;
 
 /** Notes the cards that came with it. Their models were chosen by nobody here. */
 async function takeIn(round: Round, before: readonly string[]) {
