@@ -241,6 +241,9 @@ export function preparePage() {
     return cardOf(id);
   }
 
+  // The browser doesn't know the pointer that draws lines here, and would refuse to give it away.
+  Element.prototype.setPointerCapture = () => {};
+
   /** Draws a line from one card to another. */
   async function connect(from, to) {
     const middleOf = (element) => {
