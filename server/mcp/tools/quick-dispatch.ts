@@ -1,5 +1,6 @@
 import { Failure, messageOf } from '../../../shared/failure.ts';
-import { fieldsOf } from '../../../shared/fields.ts';
+import { fieldsOf, stringOf } from '../../../shared/fields.ts';
+import type { GenerationFailure } from '../../../shared/generation-answers.ts';
 import type { AppLocals } from '../../app-locals.ts';
 import type { GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationService } from '../../services/generation/index.ts';
@@ -18,7 +19,7 @@ import {
 
 export type QuickOutcome =
   | { status: 'succeeded'; resultUrls: string[]; missingResults?: string }
-  | { status: 'failed'; error?: string; statusCode?: number }
+  | { status: 'failed'; error?: string; failure?: GenerationFailure }
   | { status: 'running' }
   | { status: 'not_found' };
 
@@ -87,7 +88,9 @@ export function createQuickDispatch({ generations, jobs, appLocals }: DispatchPa
         type === 'image' ? generations.generateImageHandler : generations.generateVideoHandler;
       const { statusCode, answer, redact } = await ask(handler, { body }, resolved);
       if (statusCode < 400 && !answer.error && answer.status !== 'error') return outcomeOf(answer);
-      return { status: 'failed', error: redact(answer.error || answer.errorMessage), statusCode };
+      const { code, providerError } = answer;
+      const failure = { code: stringOf(code), providerError, statusCode };
+      return { status: 'failed', error: redact(answer.error || answer.errorMessage), failure };
     },
 
     /** Reads a job's status. This never starts a generation. */
@@ -97,7 +100,7 @@ export function createQuickDispatch({ generations, jobs, appLocals }: DispatchPa
       const isOurs = row?.workflowId === workflowId && row.nodeId === nodeId;
       if (isOurs && (row.status === 'failed' || row.status === 'cancelled')) {
         const error = row.errorMessage || 'Generation failed. Check Morlavex for provider details.';
-        return { status: 'failed', error };
+        return { status: 'failed', error, failure: row.metadata.failure };
       }
       const isDone = isOurs && row.status === 'succeeded';
       const resolved = isDone

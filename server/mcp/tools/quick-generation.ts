@@ -1,5 +1,6 @@
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { sentenceOf } from '../../../shared/failure-text.ts';
+import type { GenerationFailure } from '../../../shared/generation-answers.ts';
 import { tellGenerationError } from '../../../shared/generation-error.ts';
 import { describeMissingResults } from '../../../shared/missing-results.ts';
 import type { AppLocals } from '../../app-locals.ts';
@@ -70,7 +71,7 @@ export function createQuickGenerationJobs({
           ...job,
           status: 'failed',
           ...(outcome.error && {
-            error: describeError(outcome.error, job.modelId, outcome.statusCode),
+            error: describeError(outcome.error, job.modelId, outcome.failure),
           }),
         });
       case 'not_found':
@@ -199,12 +200,12 @@ async function prepare(input: GenerateMediaInput, identity: Identity) {
   return { job, parameters };
 }
 
-const describeError = (error: unknown, modelId?: string, statusCode?: number) =>
+const describeError = (error: unknown, modelId?: string, failure?: GenerationFailure) =>
   tellGenerationError({
+    ...failure,
     message: sentenceOf(error, 'Generation could not finish. Check Morlavex for details.'),
     providerId: getProviderId(modelId),
     modelId,
-    statusCode,
   });
 
 /** JSON with sorted keys, so that equal contents give equal texts. */

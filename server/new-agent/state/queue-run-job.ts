@@ -103,7 +103,7 @@ function errorOf(job: LedgerJob, attempts: GenerationJob[], isIncomplete: boolea
   const { providerId, model: modelId } = failed ?? {};
   const message = failed?.errorMessage || failed?.detail;
   return message
-    ? tellGenerationError({ message, providerId, modelId })
+    ? tellGenerationError({ ...failed?.metadata?.failure, message, providerId, modelId })
     : // The window has worded it already.
       sentenceOf(job.errorMessage || job.detail, 'Generation failed. Check Morlavex for details.');
 }
