@@ -57,6 +57,8 @@ const unavailable =
 const notTheirWords = /^Provider (?:authorization failed|request limit reached|allowance reached)/;
 const UNNAMED = /^(?:LiteLLM|Provider(?= request limit| allowance))/;
 const givesNoReason = /generation failed\.?$/i;
+/** Whether a service gives only a code as its reason. */
+const endsInCode = /(?:^|: )[a-z\d]+(?:_[a-z\d]+)+$/i;
 const refusedImage = /unable to process input image|invalid_argument/i;
 const explainedImage = /pika|could not generate|could not read/i;
 const tellsWhatToDo =
@@ -153,6 +155,9 @@ function wordFailure(failure: ReadFailure) {
     managed: isManaged,
   });
   if (couldNot && unavailable.test(message)) message = couldNot;
+  if (refusal?.codeSentence && endsInCode.test(message)) {
+    message = withName(refusal.codeSentence, label);
+  }
   if (refusal && !refusal.passes) message = message.replace(vainAdvice, '') || message;
   // Some sentences say neither who refused nor, of our own service, its known name.
   if (label) message = message.replace(UNNAMED, label);

@@ -6,6 +6,7 @@ const ACCOUNT_NAMES: [RegExp, string][] = [
   // The page of an account, and the query of a link, which may name one.
   [new RegExp(String.raw`https?://([^\s/?]+)/[^\s?]*${ID}[^\s"'\`,).]*`, 'gi'), '$1'],
   [/(https?:\/\/[^\s?"'`]+)\?[^\s"'`]*/g, '$1'],
+  [/(?<![\w/])projects\/[^\s/"'`]+(?=[\s"'`,.]|$)/g, 'this project'],
   [/(?<![\w/])projects\/[^\s/"'`]+(?:\/locations\/[^\s/"'`]+)?\/?/g, ''],
   [/\s?["'`(]*\b(?:api_key:|AIza|org-|proj_|user_(?=\w*\d))[\w*.-]+(?<!\.)["'`)]*/g, ''],
   [new RegExp(String.raw`\b((?:${OWNERS})s?)(?: id)?[\s:#=/"'\`(]*${ID}["'\`)]*`, 'gi'), '$1'],

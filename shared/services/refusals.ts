@@ -18,6 +18,8 @@ export interface Refusal {
   sentence?: string;
   /** What the person can do. "{service}" stands for the name of the service. */
   advice?: string;
+  /** The sentence in place of a mere code, such as "UNSAFE_UPLOAD". */
+  codeSentence?: string;
   /** Whether the error's message is written for people already. */
   isWorded?: true;
   /** Whether it passes by itself, so that waiting helps if the service says how long. */
@@ -70,24 +72,27 @@ const REFUSALS: readonly Refusal[] = [
     code: 'not_served_here',
     signs:
       /(?:country|region|territory|location)\b[^|]*(?:not (?:supported|available|allowed|served)|unsupported)|(?:not (?:supported|available|served)|unsupported) [^|]*(?:country|region|territory|location)|provider terms of service/,
+    codeSentence: "{service} doesn't serve this country.",
     advice: OTHER_MODEL,
   },
   {
     code: SOUND_REFUSED,
     signs:
-      /(?:output|generated) (?:audio|sound) [^|]*(?:sensitive|polic|safety|moderat|flagged)|issue with the audio/,
+      /(?:output|generated) (?:audio|sound) [^|]*(?:sensitive|polic|safety|moderat|flagged)|issue with the audio|audio filtered/,
+    codeSentence: '{service} refused the sound by its content rules.',
     advice: 'Turn the sound off, or change the prompt.',
   },
   {
     code: CONTENT_REFUSED,
     signs:
-      /moderat|\bsafety\b|\bunsafe\b|(?:content|usage|use|provider) polic|guideline|flagged|\bnsfw\b|sensitive|prohibited (?:content|use)|content (?:blocked|filter|violat)|blocklist|inappropriate|sexual|nudity|violen|prominent people|public figure|celebrit|likeness|real (?:people|person)|children|\bminors?\b|harmful|prompt was (?:blocked|rejected)|risk control|responsible ai|invalid (?:provider )?content|copyright|recitation|rephras|different prompt|敏感|违规|审核/,
+      /moderat|\bsafety\b|\bunsafe\b|(?:content|usage|use|provider) polic|guideline|flagged|\bnsfw\b|sensitive|prohibited (?:content|use)|content (?:blocked|filter|violat)|blocklist|inappropriate|sexual|nudity|violen|prominent people|public figure|celebrit|likeness|real (?:people|person)|children|\bminors?\b|harmful|(?:human|real) face|filtered|third party content|prompt was (?:blocked|rejected)|risk control|responsible ai|invalid (?:provider )?content|copyright|recitation|rephras|different prompt|敏感|违规|审核/,
+    codeSentence: '{service} refused this by its content rules.',
     advice: 'Change the prompt or references and try again.',
   },
   {
     code: 'key_limit_reached',
     signs:
-      /key limit|key (?:has )?(?:exceeded|reached)|key (?:total|hourly|daily|monthly|spending) limit/,
+      /key limit|limit exceeded for (?:this|your) key|key (?:has )?(?:exceeded|reached)|key (?:total|hourly|daily|monthly|spending) limit/,
     advice: "Raise this key's limit in your {service} account, then retry.",
     passes: true,
   },
@@ -106,7 +111,7 @@ const REFUSALS: readonly Refusal[] = [
   {
     code: 'credit_missing',
     signs:
-      /(?:insufficient|not enough|exhausted|no|any|out of|all available|purchase|add|buy) (?:\w+ )?(?:credit|balance|fund|quota)|credits? (?:insufficient|are depleted|depleted|exhausted)|balance (?:is )?(?:too low|not enough|insufficient)|current quota|top up|billing|payment required|(?:spending|usage) limit|余额|欠费/,
+      /(?:insufficient|not enough|exhausted|no|any|out of|all available|purchase|add|buy) (?:\w+ )?(?:credit|balance|fund|quota)|credits? (?:insufficient|are depleted|depleted|exhausted)|balance (?:is )?(?:too low|not enough|insufficient)|current quota|top up|billing|payment (?:required|failed|declined)|overdue|unpaid|(?:spend|spending|usage) (?:limit|cap)|余额|欠费/,
     statuses: [402],
     advice: 'Add credit to your {service} account, then retry.',
   },
@@ -120,7 +125,7 @@ const REFUSALS: readonly Refusal[] = [
   },
   {
     code: 'too_large',
-    signs: /too large|length limit exceeded/,
+    signs: /too large|length limit exceeded|size exceeds/,
     statuses: [413],
     advice: 'Use fewer or smaller references, then retry.',
   },
@@ -132,13 +137,13 @@ const REFUSALS: readonly Refusal[] = [
   {
     code: 'input_refused',
     signs:
-      /\b(?:fetch|download|load|process|read) (?:the |your )?(?:input |reference )?(?:image|video|file|url)|(?:image|video|file|input) (?:(?:is |was )?(?:too (?:small|short|long)|corrupt|unsupported)|(?:down)?load error)|invalid (?:input )?(?:image|video)/,
+      /\b(?:fetch|download|load|process|read) (?:the |your )?(?:input |reference )?(?:image|video|file|url)|(?:image|video|file|input) (?:(?:is |was |duration )?(?:too (?:small|short|long)|corrupt|unsupported)|(?:down)?load error)|invalid (?:input )?(?:image|video)/,
     advice: 'Check the connected references, then retry.',
   },
   {
     code: 'settings_refused',
     signs:
-      /(?:field|parameter|argument|value)\b[^|]{0,40}(?:required|invalid|missing|not allowed)|contains an invalid argument/,
+      /(?:field|parameter|argument|value)\b[^|]{0,40}(?:required|invalid|missing|not allowed)|missing (?:required )?(?:parameter|field)|string too long|contains an invalid argument/,
     advice: 'Check the prompt, duration, resolution, and connected references, then retry.',
   },
   {
