@@ -74,6 +74,8 @@ test.each([
   ['Use Video Omni for this', omni, true],
   ['Try a cheaper model', banana, true],
   ['Nimm ein anderes Modell', banana, true],
+  ['Başka bir modeli dene', banana, true],
+  ['استخدم نموذجا آخر', banana, true],
   ['Do it with my fal key', banana, true],
   ['Put a banana into the image', banana, false],
   ['Put a banana into the image', plain, false],
