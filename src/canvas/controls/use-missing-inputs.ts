@@ -1,3 +1,4 @@
+import { findUnknownInput } from '../../document/changes/renumber-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodes } from '../../document/store.ts';
 import { useActiveModelIds } from '../../models/available-models.ts';
@@ -8,6 +9,13 @@ export function useMissingInputs(id: string) {
   return useNodes((nodes) => {
     const index = indexNodes(nodes);
     const node = index.get(id);
-    return node && describeMissingInputs(node, index, activeIds);
+    if (!node) return undefined;
+    const unknown = findUnknownInput(node, index);
+    return [
+      describeMissingInputs(node, index, activeIds),
+      unknown && `The prompt names ${unknown}, which isn’t connected.`,
+    ]
+      .filter(Boolean)
+      .join(' ');
   });
 }

@@ -5,8 +5,9 @@ import { getVideoSetup, getVideoSwitches } from '../inputs/video-setup.ts';
 import { indexNodes } from '../node-index.ts';
 import { createCanvas } from '../store.ts';
 import { disconnectNodes } from './connecting.ts';
+import { findUnknownInput } from './renumber-inputs.ts';
 
-const PROMPT = 'Put image 3 on Image 2, beside a 4 x 4 image. No image 9.';
+const PROMPT = 'Put image 3 on Image 2, in an image 3:2. No image 9.';
 
 const CHANGES: Record<
   string,
@@ -14,19 +15,19 @@ const CHANGES: Record<
 > = {
   'the first is deleted': [
     (canvas) => canvas.edit({ kind: 'remove', ids: ['a'] }),
-    'Put image 2 on Image 1, beside a 4 x 4 image. No image 9.',
+    'Put image 2 on Image 1, in an image 3:2. No image 9.',
   ],
   'a named one is disconnected': [
     (canvas) => {
       const { nodes } = canvas.getState();
       canvas.edit(disconnectNodes({ parentId: 'b', childId: 'card' }, nodes));
     },
-    'Put image 2 on (removed image), beside a 4 x 4 image. No image 9.',
+    'Put image 2 on Image 3, in an image 3:2. No image 9.',
   ],
   'two are exchanged': [
     (canvas) =>
       canvas.edit({ kind: 'patch', id: 'card', patch: { parentIds: ['text', 'a', 'c', 'b'] } }),
-    'Put image 2 on Image 3, beside a 4 x 4 image. No image 9.',
+    'Put image 2 on Image 3, in an image 3:2. No image 9.',
   ],
 };
 
@@ -59,6 +60,9 @@ test.each(Object.entries(CHANGES))(
     });
     change(canvas);
     expect(canvas.getNode('card')?.prompt).toBe(prompt);
+    const index = indexNodes(canvas.getState().nodes);
+    const unknown = prompt.includes('on Image 3') && index.get('card')!.parentIds.length < 4;
+    expect(findUnknownInput(index.get('card')!, index)).toBe(unknown ? 'Image 3' : 'image 9');
     canvas.undo();
     expect(canvas.getNode('card')?.prompt).toBe(PROMPT);
   },

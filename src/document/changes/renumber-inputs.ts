@@ -4,13 +4,16 @@ import { findLostInputs } from '../inputs/lost-inputs.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { getNodeFeed } from './node-feed.ts';
 
-/** Prompts name their inputs by number, since models get no titles. */
-const NAMED_INPUT = /\b(image|video) (\d+)\b/gi;
+/** Prompts name their inputs by number, since models get no titles. "An image 1:1" names none. */
+const NAMED_INPUT = /\b(image|video) (\d{1,2})\b(?!\s*[:x×/.]\s*\d)/gi;
 
 /** The fields that decide in which order the inputs are sent. */
 const ORDER = ['parentIds', 'frameInputs', 'videoMode'] as const;
 
-/** Keeps words such as "image 3" with their picture, when inputs before it are removed or exchanged. */
+/**
+ * Keeps words such as "image 3" with their picture, when inputs before it are removed or exchanged. The words
+ * for a removed one get the next free number, so that they mean the picture that is connected in its place.
+ */
 export function renumberInputs(nodes: readonly WorkflowNode[], before: readonly WorkflowNode[]) {
   const earlier = indexNodes(before);
   const changed = nodes.flatMap((node) => {
@@ -25,14 +28,24 @@ export function renumberInputs(nodes: readonly WorkflowNode[], before: readonly 
       const medium = kind.toLowerCase() as 'image' | 'video';
       const id = then[medium][Number(number) - 1];
       if (id === undefined) return words;
-      const place = now[medium].indexOf(id);
-      return place < 0 ? `(removed ${medium})` : `${kind} ${place + 1}`;
+      const gone = then[medium].filter((one) => !now[medium].includes(one));
+      return `${kind} ${[...now[medium], ...gone].indexOf(id) + 1}`;
     });
     return prompt === node.prompt ? [] : [[node.id, { ...node, prompt }] as const];
   });
   if (changed.length === 0) return nodes;
   const renumbered = new Map(changed);
   return nodes.map((node) => renumbered.get(node.id) ?? node);
+}
+
+/** The first words in a prompt that name an input which isn't connected, such as "image 3". */
+export function findUnknownInput(node: WorkflowNode, nodes: NodeIndex) {
+  const named = [...node.prompt.matchAll(NAMED_INPUT)];
+  if (named.length === 0) return undefined;
+  const inputs = listInputs(node, nodes);
+  return named.find(
+    ([, kind, number]) => !inputs[kind?.toLowerCase() as 'image' | 'video'][Number(number) - 1],
+  )?.[0];
 }
 
 /** The ids of the inputs, in the order in which they are sent. */

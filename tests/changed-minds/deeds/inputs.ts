@@ -116,7 +116,7 @@ export const nameInputs: Deed = {
     const { panel } = await window.look();
     const told = `names two inputs and disconnects ${nameOf(round, gone.id)}`;
     if (!panel) return told;
-    const named = [...panel.words.matchAll(/image (\d)|\(removed image\)/g)].map(
+    const named = [...panel.words.matchAll(/image (\d)/g)].map(
       ([, number]) => panel.inputs[Number(number) - 1]?.id,
     );
     const meant = [inputs[2], inputs[1]].map((one) => (one === gone ? undefined : one?.id));
