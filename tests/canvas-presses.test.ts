@@ -82,6 +82,14 @@ describe('clips', () => {
     await press(await spotOf(body('upright')));
     await expect.poll(() => isPaused('upright')).toBe(false);
     expect(await isPaused('done')).toBe(true);
+
+    await page.evaluate('canvas.select(["done"])');
+    await page.keyboard.down('Shift');
+    await press(await spotOf(body('upright')));
+    await press(await spotOf(body('several')));
+    await page.keyboard.up('Shift');
+    expect(await selected()).toEqual(['done', 'upright', 'several']);
+    expect(await isPaused('several')).toBe(true);
   });
 
   test('a clip on the canvas is silent while the viewer shows it', async () => {

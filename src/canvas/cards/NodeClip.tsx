@@ -77,7 +77,8 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
     const isClick = Math.hypot(event.clientX - x, event.clientY - y) < CLICK_DISTANCE;
     // The click that selects the card must not also start or stop the clip, unless it is on the play mark.
     if (!isClick || !isPlayer) event.preventDefault();
-    if (isClick && isPlayMark) video.current?.play().catch(() => {});
+    // With Shift, the press only adds the card to the selection.
+    if (isClick && isPlayMark && isAlone) video.current?.play().catch(() => {});
   };
 
   if (unshownUrl === url)
