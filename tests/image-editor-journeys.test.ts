@@ -138,7 +138,7 @@ test('a picture is cropped and straightened, each step taken back and done again
 test('a photograph keeps its size, and is offered no enlargement that would make it smaller', async () => {
   await openLake(4000, 3000);
   await find('tool-upscale').click();
-  await find('upscale-controls').getByText('larger already').waitFor();
+  await find('upscale-controls').getByText('large already').waitFor();
   expect(await find('apply-upscale').isEnabled()).toBe(false);
   await find('tool-crop').click();
   await find('flip-horizontal').click();
