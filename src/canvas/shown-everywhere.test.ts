@@ -83,7 +83,7 @@ test('a clip shows the one that it gives to others, with the picture of its own 
   });
   expect(getShownSlot(node)).toMatchObject({ url: '/library/2.mp4', index: 1, count: 3 });
   expect(getNodeDisplayUrl(node)).toBe('/library/2.mp4');
-  expect(getNodeDownloadItems(node, true).map(({ url }) => url)).toEqual(['/library/2.mp4']);
+  expect(getNodeDownloadItems(node, false).map(({ url }) => url)).toEqual(['/library/2.mp4']);
   expect(getImageInputs(child('Image'), indexNodes([node]))).toMatchObject([
     { sourceUrl: '/library/2.png', sourceKind: 'video-last-frame', sourceOutputIndex: 1 },
   ]);

@@ -207,6 +207,7 @@ test.each([TOGETHER, APART])(
     const { press, answer, canvas, node } = openWindow({ ...FOUR, imageModel, variationCount });
     canvas.edit(splitNode('a', canvas.getDocument())?.changes ?? []);
     expect(canvas.getState().nodes).toHaveLength(4);
+    canvas.edit({ kind: 'patch', id: 'a', patch: { variationCount } });
     await press();
     await answer(0, { resultUrl: '/new.png' });
     if (variationCount === 2) await answer(1, { resultUrl: '/new2.png' });
