@@ -205,9 +205,9 @@ test.each([TOGETHER, APART])(
   async (imageModel) => {
     const variationCount = imageModel === APART ? 2 : 1;
     const { press, answer, canvas, node } = openWindow({ ...FOUR, imageModel, variationCount });
-    canvas.edit(splitNode('a', canvas.getDocument())?.changes ?? []);
+    const { changes = [] } = splitNode('a', canvas.getDocument()) ?? {};
+    canvas.edit([...changes, { kind: 'patch', id: 'a', patch: { variationCount } }]);
     expect(canvas.getState().nodes).toHaveLength(4);
-    canvas.edit({ kind: 'patch', id: 'a', patch: { variationCount } });
     await press();
     await answer(0, { resultUrl: '/new.png' });
     if (variationCount === 2) await answer(1, { resultUrl: '/new2.png' });
