@@ -79,6 +79,8 @@ export function orderFrames<Picture extends { id: string }>(
   { frameInputs = [] }: { frameInputs?: readonly FrameInput[] },
   pictures: readonly Picture[],
 ) {
+  // A clip can't end with a picture without beginning with one.
+  if (pictures.length < 2) return [pictures[0], undefined] as const;
   const chosen = (order: FrameInput['order']) => {
     const nodeId = frameInputs.find((frame) => frame.order === order)?.nodeId;
     return pictures.find(({ id }) => id === nodeId);

@@ -60,8 +60,12 @@ test.each([
   };
   change((nodes) => connectNodes(['new'], 'clip', nodes));
   change((nodes) => disconnectNodes({ parentId: old, childId: 'clip' }, nodes));
-  const setup = getVideoSetup(clip, indexNodes([...pictures, clip]));
-  expect(getShownInputs(clip, setup).map(({ id }) => id)).toEqual(frames);
+  const listFrames = () =>
+    getShownInputs(clip, getVideoSetup(clip, indexNodes([...pictures, clip])));
+  expect(listFrames().map(({ id }) => id)).toEqual(frames);
+  clip = { ...clip, videoMode: 'frame-to-frame' };
+  change((nodes) => disconnectNodes({ parentId: frames[0]!, childId: 'clip' }, nodes));
+  expect(listFrames()).toEqual([{ id: frames[1], label: 'Start Frame' }]);
 });
 
 test('a trim takes the place of the clip that was too long for an extension', () => {
