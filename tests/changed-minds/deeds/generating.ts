@@ -68,6 +68,8 @@ export const cancel: Deed = {
     }
     await round.window.call('rest');
     round.surroundings += 1;
+    // The card shows its earlier result again.
+    round.sentWith.delete(id);
     return `cancels ${nameOf(round, id)}`;
   },
 };
