@@ -1,0 +1,82 @@
+// @ts-nocheck This is the page's side: the types here know Node alone.
+
+/** What a person sees of the canvas, and where their keys would go. */
+export function seeCanvas() {
+  const world = document.querySelector('[data-canvas-world]');
+  const { a: zoom, e, f } = new DOMMatrix(world.style.transform);
+  const surface = document.querySelector('#canvas-background').getBoundingClientRect();
+  const overlays = [...document.querySelectorAll('[data-canvas-overlay]:not([inert])')].map((bar) =>
+    bar.getBoundingClientRect(),
+  );
+  const cards = {};
+  for (const node of document.querySelectorAll('[data-testid="canvas-node"]')) {
+    const card = node.querySelector('[data-testid="canvas-node-card"]');
+    if (!card) continue;
+    const { left, top, right, bottom } = card.getBoundingClientRect();
+    const { e: x, f: y } = new DOMMatrix(node.style.transform);
+    cards[node.dataset.nodeId] = {
+      type: node.dataset.nodeType,
+      x,
+      y,
+      box: { left, top, right, bottom },
+      isSelected: node.dataset.selected !== undefined,
+      isInSight:
+        left >= surface.left &&
+        top >= surface.top &&
+        right <= surface.right &&
+        bottom <= surface.bottom &&
+        !overlays.some(
+          (bar) => bar.left < right && bar.right > left && bar.top < bottom && bar.bottom > top,
+        ),
+    };
+  }
+  const { activeElement } = document;
+  const isWriting = activeElement?.matches('input, textarea, [contenteditable="true"]');
+  const owner = activeElement?.closest('[data-testid="canvas-node"]')?.dataset.nodeId;
+  const gesture =
+    '[data-canvas-interaction], [data-canvas-panning], [data-canvas-node-dragging], [data-canvas-connecting]';
+  return {
+    size: { width: surface.width, height: surface.height },
+    view: { x: e, y: f, zoom },
+    cards,
+    keys: { owner, isWriting },
+    panelOf: [...document.querySelectorAll('[data-testid="node-controls"]')]
+      .map((panel) => panel.closest('[data-testid="canvas-node"]')?.dataset.nodeId)
+      .find(Boolean),
+    isInGesture: document.querySelector(gesture) !== null,
+    isCovered:
+      document.querySelector('[role="menu"], [role="dialog"], [data-testid="media-viewer"]') !==
+      null,
+  };
+}
+
+/**
+ * Those of the points at which this card lies on top, or nothing if there is no id, each with what is there.
+ * No panel is as near as the margin.
+ */
+export function findSpots({ id, points, margin }) {
+  const controls = [
+    'button, a, input, textarea, select, audio, [contenteditable="true"], [role="slider"]',
+    '[data-testid="node-resize-handle"], [data-testid$="-trim-editor"]',
+  ].join();
+  const steps = [-margin, 0, margin];
+  const isOnCanvas = (x, y) => document.elementFromPoint(x, y)?.closest('#canvas-background');
+  return points.flatMap(({ x, y }) => {
+    if (!steps.every((dx) => steps.every((dy) => isOnCanvas(x + dx, y + dy)))) return [];
+    const hit = document.elementFromPoint(x, y);
+    // A hand that isn't quite steady would press what lies beside an edge.
+    const nodeAt = (element) => element.closest('[data-testid="canvas-node"]');
+    if (nodeAt(hit) !== nodeAt(document.elementFromPoint(x - 1, y))) return [];
+    if (!id) return hit.id === 'canvas-background' ? [{ x, y }] : [];
+    const card = hit.closest('[data-testid="canvas-node-card"]');
+    if (!card || nodeAt(card).dataset.nodeId !== id || hit.closest(controls)) return [];
+    const named = hit.closest('[data-testid]').dataset.testid;
+    return [{ x, y, on: named === 'canvas-node-card' ? hit.tagName.toLowerCase() : named }];
+  });
+}
+
+/** Whether a press in the middle of this element reaches it. */
+export function isOnTop(element) {
+  const { left, top, right, bottom } = element.getBoundingClientRect();
+  return element.contains(document.elementFromPoint((left + right) / 2, (top + bottom) / 2));
+}
