@@ -6,9 +6,25 @@ const NOT_THE_REASON =
 const DEEPEST = 8;
 const LONGEST = 4000;
 
+/** The prompt, where a sentence quotes it: "The prompt 'a violent storm' is too long". */
+const QUOTED_PROMPT = /(?<=\bprompt\W{1,2})(?:"[^"]*"|'.*?'(?!\p{L})|“[^”]*”)/giu;
+
+/** The answer of another service, which some repeat as a text; undefined for other texts. */
+function answerIn(text: string): unknown {
+  if (!/^\s*[{[]/.test(text)) return undefined;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
 /** All texts in an answer that may tell its reason, whatever their fields are called. */
 function textsIn(value: unknown, depth = 0): string[] {
-  if (typeof value === 'string') return [value];
+  if (typeof value === 'string') {
+    const inner = answerIn(value);
+    return inner === undefined ? [value] : textsIn(inner, depth + 1);
+  }
   if (typeof value !== 'object' || !value || depth > DEEPEST) return [];
   return Object.entries(value).flatMap(([name, inner]) =>
     !Array.isArray(value) && NOT_THE_REASON.test(name) ? [] : textsIn(inner, depth + 1),
@@ -24,6 +40,7 @@ export const plainWordsOf = (answer: unknown) =>
   textsIn(answer)
     .map((text) =>
       text
+        .replace(QUOTED_PROMPT, ' ')
         .slice(0, LONGEST)
         .replace(/https?:\/\/\S+/g, ' ')
         .replace(/([a-z])([A-Z])/g, '$1 $2')

@@ -139,7 +139,8 @@ function askedWaitOf(error: Failure) {
 }
 
 /** The words of a service that has no room for an order, and so hasn't begun it. */
-const NO_ROOM = /overload|high demand|at capacity|maintenance/;
+const NO_ROOM =
+  /overload|high demand|at capacity|maintenance|slow down|too many requests|rate limit/;
 
 /** Whether the service itself has answered, and charges nothing for what it answered. */
 const isRefusedForFree = (error: Failure) =>

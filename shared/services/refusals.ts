@@ -41,6 +41,10 @@ const DAY_LIMIT_REACHED = {
   sentence: "{service}'s limit for today is used up.",
   advice: 'Retry tomorrow, or raise the limit in your {service} account.',
 };
+const SETTINGS_REFUSED = {
+  code: 'settings_refused',
+  advice: 'Check the prompt, duration, resolution, and connected references, then retry.',
+};
 const RATE_LIMITED = {
   code: 'rate_limited',
   sentence: '{service} request limit reached. Try again shortly.',
@@ -76,6 +80,23 @@ const REFUSALS: readonly Refusal[] = [
     advice: OTHER_MODEL,
   },
   {
+    code: 'organization_policy',
+    signs: /\borg(?:ani[sz]ation(?:'s)?)? policy/,
+    sentence: "Your organization doesn't allow this.",
+    advice: 'Ask its administrator, or choose another model.',
+  },
+  {
+    code: 'prompt_too_long',
+    signs: /\d characters\b|(?:prompt|text|string) (?:is )?too long/,
+    advice: 'Shorten the prompt, then retry.',
+  },
+  // These come before refused content, since some settings are called "moderation" or "safety".
+  {
+    ...SETTINGS_REFUSED,
+    signs:
+      /unknown (?:parameter|name|field|variant)|unsupported (?:use|parameter)|(?:must|should) be (?:between|less|greater|one of)/,
+  },
+  {
     code: SOUND_REFUSED,
     signs:
       /(?:output|generated) (?:audio|sound) [^|]*(?:sensitive|polic|safety|moderat|flagged)|issue with the audio|audio filtered/,
@@ -85,7 +106,7 @@ const REFUSALS: readonly Refusal[] = [
   {
     code: CONTENT_REFUSED,
     signs:
-      /moderat|\bsafety\b|\bunsafe\b|(?:content|usage|use|provider) polic|guideline|flagged|\bnsfw\b|sensitive|prohibited (?:content|use)|content (?:blocked|filter|violat)|blocklist|inappropriate|sexual|nudity|violen|prominent people|public figure|celebrit|likeness|real (?:people|person)|children|\bminors?\b|harmful|(?:human|real) face|filtered|third party content|prompt was (?:blocked|rejected)|risk control|responsible ai|invalid (?:provider )?content|copyright|recitation|rephras|different prompt|敏感|违规|审核/,
+      /moderat|\bsafety\b|\bunsafe\b|(?:content|usage|use|provider) polic|guideline|flagged|\bnsfw\b|sensitive|prohibited (?:content|use)|content (?:blocked|filter|violat)|blocklist|inappropriate|sexual|nudity|violen|prominent people|public figure|celebrit|likeness|real (?:people|person)|children|\bminors?\b|harmful|(?:human|real) face|filtered|third party content|prompt was (?:blocked|rejected)|risk control|responsible ai|invalid (?:provider )?content|copyright|recitation|rephras|different prompt|\bspii\b|敏感|违规|审核/,
     codeSentence: '{service} refused this by its content rules.',
     advice: 'Change the prompt or references and try again.',
   },
@@ -96,8 +117,13 @@ const REFUSALS: readonly Refusal[] = [
     advice: "Raise this key's limit in your {service} account, then retry.",
     passes: true,
   },
+  {
+    code: 'budget_reached',
+    signs: /(?:monthly|weekly|daily|your|project) budget|spend(?:ing)? cap/,
+    advice: 'Raise this limit in your {service} account, then retry.',
+  },
   // Google names a delay of some seconds beside the quota of a whole day.
-  { ...DAY_LIMIT_REACHED, signs: /per day per project/ },
+  { ...DAY_LIMIT_REACHED, signs: /per day per (?:project|model)|per (?:project|model) per day/ },
   {
     ...RATE_LIMITED,
     signs:
@@ -111,7 +137,7 @@ const REFUSALS: readonly Refusal[] = [
   {
     code: 'credit_missing',
     signs:
-      /(?:insufficient|not enough|exhausted|no|any|out of|all available|purchase|add|buy) (?:\w+ )?(?:credit|balance|fund|quota)|credits? (?:insufficient|are depleted|depleted|exhausted)|balance (?:is )?(?:too low|not enough|insufficient)|current quota|top up|billing|payment (?:required|failed|declined)|overdue|unpaid|(?:spend|spending|usage) (?:limit|cap)|余额|欠费/,
+      /(?:insufficient|not enough|exhausted|no|any|out of|all available|purchase|add|buy) (?:\w+ )?(?:credit|balance|fund|quota)|credits? (?:insufficient|are depleted|depleted|exhausted)|balance (?:is )?(?:too low|not enough|insufficient)|current quota|top up|billing|payment (?:required|failed|declined)|overdue|unpaid|(?:spend|spending|usage) limit|余额|欠费/,
     statuses: [402],
     advice: 'Add credit to your {service} account, then retry.',
   },
@@ -119,13 +145,13 @@ const REFUSALS: readonly Refusal[] = [
   {
     code: 'model_unavailable',
     signs:
-      /model\b[^|]{0,90}(?:not found|not exist|deprecated|retired|discontinued|not supported)|no longer (?:runs|available|supported)/,
+      /model\b[^|]{0,90}(?:not found|not exist|deprecated|retired|discontinued|not supported)|(?:not a valid|invalid|unknown) model\b|no longer (?:runs|available|supported)/,
     statuses: [404, 410],
     advice: OTHER_MODEL,
   },
   {
     code: 'too_large',
-    signs: /too large|length limit exceeded|size exceeds/,
+    signs: /too large|length limit exceeded|size exceeds|token count [^|]*exceeds/,
     statuses: [413],
     advice: 'Use fewer or smaller references, then retry.',
   },
@@ -137,19 +163,18 @@ const REFUSALS: readonly Refusal[] = [
   {
     code: 'input_refused',
     signs:
-      /\b(?:fetch|download|load|process|read) (?:the |your )?(?:input |reference )?(?:image|video|file|url)|(?:image|video|file|input) (?:(?:is |was |duration )?(?:too (?:small|short|long)|corrupt|unsupported)|(?:down)?load error)|invalid (?:input )?(?:image|video)/,
+      /\b(?:fetch|download|load|process|read|transfer) (?:the |your )?(?:input |reference )?(?:image|video|file|url)|(?:image|video|file|input) (?:(?:is |was |duration )?(?:too (?:small|short|long)|corrupt|unsupported)|(?:down)?load error)|(?:image|video|audio|file|url) (?:(?:format|type) )?(?:(?:is|was|could|can) )?(?:not|cannot) (?:be )?(?:fetched|downloaded|loaded|processed|read|supported|accessible)|invalid (?:(?:input|base64|encoded) )*(?:image|video|file)\b(?! (?:size|resolution))|mime ?type/,
     advice: 'Check the connected references, then retry.',
   },
   {
-    code: 'settings_refused',
+    ...SETTINGS_REFUSED,
     signs:
-      /(?:field|parameter|argument|value)\b[^|]{0,40}(?:required|invalid|missing|not allowed)|missing (?:required )?(?:parameter|field)|string too long|contains an invalid argument/,
-    advice: 'Check the prompt, duration, resolution, and connected references, then retry.',
+      /(?:field|parameter|argument|value)\b[^|]{0,40}(?:required|invalid|missing|not allowed)|missing (?:required )?(?:parameter|field)|invalid (?:[a-z]+ )?(?:value|combination|size|resolution)|supported (?:[a-z]+ ){1,3}are\b|should be '|expected one of|allowed (?:options|values)|contains an invalid argument/,
   },
   {
     code: SERVICE_UNAVAILABLE,
     signs:
-      /overload|maintenance|unavailable|high demand|capacity|paused|(?:internal|unknown|server) error|timed? ?out/,
+      /overload|maintenance|unavailable|high demand|capacity|paused|(?:internal|unknown|server|service) error|timed? ?out/,
     statuses: [500, 502, 503, 504],
     advice: 'Wait a moment, then retry. If it keeps failing, switch provider.',
     passes: true,
@@ -246,7 +271,8 @@ export function findRefusal({ message, code, statusCode, httpStatus, providerErr
   if (known) return known;
   const words = plainWordsOf([message, code, providerError]);
   const status = statusCode ?? Number(httpStatus);
-  if (status === 408) return UPLOAD_TOO_SLOW;
+  // OpenRouter answers with this status, too, when a model has taken too long.
+  if (status === 408 && !words.includes('timed out')) return UPLOAD_TOO_SLOW;
   return (
     REFUSALS.find(({ signs }) => signs?.test(words)) ??
     findAccountRefusal([message, providerError]) ??

@@ -27,11 +27,18 @@ export function extractFalDraftId(result: unknown): string | undefined {
 
 const firstText = (values: unknown[]) => values.map(textOf).find(Boolean);
 
+/** Puts the field's name into sentences that leave it out, such as "Input should be less than 15". */
+const withFieldName = (text: string, loc: unknown) => {
+  const field = textOf(listOf(loc).at(-1)).replaceAll('_', ' ');
+  const name = field.charAt(0).toUpperCase() + field.slice(1);
+  return name ? text.replace(/^(?:input|string|list|field)(?= (?:should|required))/i, name) : text;
+};
+
 export function extractFalErrorMessage(payload: unknown, fallback: string): string {
   const { detail, message, error, msg } = fieldsOf(payload);
   const details = listOf(detail).map((entry) => {
-    const { msg, message, detail, type } = fieldsOf(entry);
-    return textOf(entry) || firstText([msg, message, detail, type]);
+    const { msg, message, detail, type, loc } = fieldsOf(entry);
+    return textOf(entry) || withFieldName(firstText([msg, message, detail, type]) ?? '', loc);
   });
   return firstText([...details, message, error, msg]) ?? fallback;
 }

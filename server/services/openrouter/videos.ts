@@ -99,8 +99,14 @@ export async function getOpenRouterVideoTaskRecord({
   const providerState = textOf(raw.status).toLowerCase() || 'pending';
   const task = { providerState, raw };
   if (ENDED.includes(providerState)) {
-    const errorMessage = reasonIn(raw) ?? `OpenRouter video ${providerState}`;
-    return { status: 'error', ...task, errorMessage, providerError: raw.error ?? raw };
+    const reason = reasonIn(raw);
+    const errorMessage = reason ?? `OpenRouter video ${providerState}`;
+    return {
+      status: 'error',
+      ...task,
+      errorMessage,
+      providerError: reason && (raw.error ?? raw),
+    };
   }
   if (providerState !== 'completed') return { status: 'pending', ...task };
   const url = listOf(raw.unsigned_urls).map(textOf).find(Boolean) ?? `${address}/content?index=0`;
