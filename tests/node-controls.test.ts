@@ -200,7 +200,7 @@ test('the panel of a copy that the view flies to lies below it from the start', 
     await page.emulateMedia({ reducedMotion: 'reduce' });
   });
   await add(makeNode('boats-once', 'Image', { y: 6000, prompt: 'Boats leave' }));
-  await lookAt(0, 5700);
+  await lookAt(0, 5200);
   await select('boats-once');
   await press('Control+D');
   const sides = await page.evaluate(`(async () => {
