@@ -399,3 +399,25 @@ test('what has got its result while the menu was open is not generated again', a
   await settled();
   expect(requests.map(({ nodeId }) => nodeId).sort()).toEqual(['failed', 'old']);
 });
+
+test('a card that was put aside is generated with the model that its inputs want by now', async () => {
+  const card = { prompt: 'A fox', videoModel: 'gemini-veo-3.1' };
+  const photo = { model: 'Upload', isUploadedAsset: true, status: 'success' } as const;
+  await openWith(
+    makeNode('film', 'Video', { ...photo, resultUrl: MEDIA.Video, resultAspectRatio: '4/3' }),
+    makeNode('card', 'Video', card),
+  );
+  queueNode('card');
+  await settled();
+  canvas.edit({
+    kind: 'patch',
+    id: 'card',
+    patch: { parentIds: ['film'], videoMode: 'video-edit' },
+  });
+  mendNodeAtRest(canvas, 'card', getActiveModelIds());
+  const shown = shownOf('card');
+  generateNode('card');
+  await settled();
+  expect(requests).toHaveLength(1);
+  expectAsShown(requests[0]!, shown);
+});

@@ -1,5 +1,5 @@
 import {
-  isNodeAtWork,
+  isNodeOrdered,
   isUploadedMediaNode,
   type WorkflowNode,
 } from '../../shared/workflow-node.ts';
@@ -10,7 +10,7 @@ import type { Canvas } from './store.ts';
 /** Makes the node what its panel shows. Only for a node whose panel is open: nobody else is told. */
 export function mendNode(canvas: Canvas, id: string, activeModelIds: ReadonlySet<string>) {
   const node = canvas.getNode(id);
-  if (!node || isNodeAtWork(node)) return;
+  if (!node || isNodeOrdered(node)) return;
   const patch = findRepair(node, indexNodes(canvas.getState().nodes), activeModelIds);
   if (patch) canvas.correctUnsaved([{ id, patch }]);
 }

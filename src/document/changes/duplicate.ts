@@ -32,6 +32,7 @@ const RESULTS: readonly (keyof NodePatch)[] = [
   'fittedWidth',
 ];
 const PROGRESS: readonly (keyof NodePatch)[] = [
+  'isHeld',
   'errorMessage',
   'generationErrorDetails',
   'generationJobId',

@@ -1,6 +1,6 @@
 import { asChosen, hasModel } from '../../../shared/models/node-choice.ts';
 import { repairNode } from '../../../shared/models/repair-node.ts';
-import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
+import { isNodeOrdered, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { chooseModelFor } from '../../models/model-settings.ts';
 import { findUsualModel } from '../../models/start-model.ts';
 import { getConnectedInputs } from '../inputs/connected-inputs.ts';
@@ -19,7 +19,7 @@ export function findRepair(
   activeModelIds: ReadonlySet<string>,
 ): NodePatch | undefined {
   if (node.status === 'loading' || showsVideoFrame(node)) return undefined;
-  if (node.status === 'queued') return completeNodeSettings(node, nodes);
+  if (isNodeOrdered(node)) return completeNodeSettings(node, nodes);
   const start = hasModel(node) ? undefined : giveStartModel(node, nodes);
   const ready = { ...node, ...start };
   const repair = repairNode(ready, getNodeFeed(asChosen(ready), nodes), activeModelIds);

@@ -2,7 +2,7 @@ import { pickModelSettings, type SettingOf } from '../../../shared/generation-se
 import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import { asChosen, withNewChoice } from '../../../shared/models/node-choice.ts';
 import {
-  isNodeAtWork,
+  isNodeOrdered,
   isUploadedMediaNode,
   type NodePatch,
   type WorkflowNode,
@@ -38,7 +38,7 @@ export function returnChoices(
 /** Whether the node has something else than what was chosen, or a shape that follows its inputs. */
 const waitsForChoice = (node: WorkflowNode) =>
   node.choice !== undefined &&
-  !isNodeAtWork(node) &&
+  !isNodeOrdered(node) &&
   !isUploadedMediaNode(node) &&
   Boolean(
     node.choice.modelId ||

@@ -245,6 +245,7 @@ const fields = {
   referenceSourceNodeId: label,
   referenceSourcePrompt: text,
 
+  isHeld: flag,
   errorMessage: text,
   generationErrorDetails: optional(errorDetails),
   generationJobId: label,
