@@ -1,5 +1,5 @@
 const ID = String.raw`(?:[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d{6,}|X{6,})`;
-const OWNERS = 'organi[sz]ation|project|team|account|user|consumer|customer|workspace|tenant';
+const OWNERS = 'key|organi[sz]ation|project|team|account|user|consumer|customer|workspace|tenant';
 
 /** The names that services give to keys and accounts, with the replacement that keeps the sentence readable. */
 const ACCOUNT_NAMES: [RegExp, string][] = [

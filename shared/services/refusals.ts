@@ -45,11 +45,32 @@ const SETTINGS_REFUSED = {
   code: 'settings_refused',
   advice: 'Check the prompt, duration, resolution, and connected references, then retry.',
 };
+const BUDGET_REACHED = {
+  code: 'budget_reached',
+  advice: 'Raise this limit in your {service} account, then retry.',
+};
+const OUT_OF_ORDER = {
+  code: SERVICE_UNAVAILABLE,
+  advice: 'Wait a moment, then retry. If it keeps failing, switch provider.',
+  passes: true,
+} as const;
 const RATE_LIMITED = {
   code: 'rate_limited',
   sentence: '{service} request limit reached. Try again shortly.',
   passes: true,
 } as const;
+
+const INPUT =
+  '(?:images?|pictures?|videos?|audio|files?|urls?)\\b(?! (?:size|resolution|generation|model))';
+/** Up to five words, none of which is about the result or the way of the input to the service. */
+const BETWEEN = "(?:(?!generat|creat|produc|return|show|output|upload)[\\w.']+ ){0,5}";
+const BROKEN_INPUT = new RegExp(
+  [
+    `(?:invalid|unsupported|corrupt(?:ed)?|unable to|failed to|could not|cannot) ${BETWEEN}${INPUT}`,
+    `${INPUT} ${BETWEEN}(?:invalid|unsupported|corrupt|too (?:small|short|long|low)|(?:down)?load (?:error|failed)|must be at least|(?:not|cannot) (?:be )?(?:valid|supported|accessible|\\w+ed)\\b)`,
+    '\\bbase64|\\bmime ?type',
+  ].join('|'),
+);
 
 /** An answer often has the signs of several reasons. The first one counts: the most precise are first. */
 const REFUSALS: readonly Refusal[] = [
@@ -96,6 +117,11 @@ const REFUSALS: readonly Refusal[] = [
     signs:
       /unknown (?:parameter|name|field|variant)|unsupported (?:use|parameter)|(?:must|should) be (?:between|less|greater|one of)/,
   },
+  // The check of the content is itself out of order.
+  {
+    ...OUT_OF_ORDER,
+    signs: /(?:safety|moderation|content) (?:\w+ ){0,5}(?:unavailable|timed out|overloaded)/,
+  },
   {
     code: SOUND_REFUSED,
     signs:
@@ -106,7 +132,7 @@ const REFUSALS: readonly Refusal[] = [
   {
     code: CONTENT_REFUSED,
     signs:
-      /moderat|\bsafety\b|\bunsafe\b|(?:content|usage|use|provider) polic|guideline|flagged|\bnsfw\b|sensitive|prohibited (?:content|use)|content (?:blocked|filter|violat)|blocklist|inappropriate|sexual|nudity|violen|prominent people|public figure|celebrit|likeness|real (?:people|person)|children|\bminors?\b|harmful|(?:human|real) face|filtered|third party content|prompt was (?:blocked|rejected)|risk control|responsible ai|invalid (?:provider )?content|copyright|recitation|rephras|different prompt|\bspii\b|敏感|违规|审核/,
+      /moderat|\bsafety\b|\bunsafe\b|(?:content|usage|use|provider) polic|violat[^|]{0,60} polic|guideline|flagged|\bnsfw\b|sensitive|prohibited (?:content|use)|content (?:blocked|filter|violat)|blocklist|inappropriate|sexual|nudity|violen|prominent people|public figure|celebrit|likeness|real (?:people|person)|children|\bminors?\b|harmful|(?:human|real) face|filtered|third party content|prompt was (?:blocked|rejected)|risk control|responsible ai|invalid (?:provider )?content|copyright|recitation|rephras|different prompt|\bspii\b|敏感|违规|审核/,
     codeSentence: '{service} refused this by its content rules.',
     advice: 'Change the prompt or references and try again.',
   },
@@ -117,11 +143,7 @@ const REFUSALS: readonly Refusal[] = [
     advice: "Raise this key's limit in your {service} account, then retry.",
     passes: true,
   },
-  {
-    code: 'budget_reached',
-    signs: /(?:monthly|weekly|daily|your|project) budget|spend(?:ing)? cap/,
-    advice: 'Raise this limit in your {service} account, then retry.',
-  },
+  { ...BUDGET_REACHED, signs: /(?:monthly|weekly|daily|your|project) budget|spend(?:ing)? cap/ },
   // Google names a delay of some seconds beside the quota of a whole day.
   { ...DAY_LIMIT_REACHED, signs: /per day per (?:project|model)|per (?:project|model) per day/ },
   {
@@ -137,21 +159,24 @@ const REFUSALS: readonly Refusal[] = [
   {
     code: 'credit_missing',
     signs:
-      /(?:insufficient|not enough|exhausted|no|any|out of|all available|purchase|add|buy) (?:\w+ )?(?:credit|balance|fund|quota)|credits? (?:insufficient|are depleted|depleted|exhausted)|balance (?:is )?(?:too low|not enough|insufficient)|current quota|top up|billing|payment (?:required|failed|declined)|overdue|unpaid|(?:spend|spending|usage) limit|余额|欠费/,
+      /(?:insufficient|not enough|exhausted|no|any|out of|all available|purchase|add|buy) (?:\w+ )?(?:credit|balance|fund|quota)|credits? (?:insufficient|are depleted|depleted|exhausted)|balance (?:is )?(?:too low|not enough|insufficient)|current quota|top up|billing|payment (?:required|failed|declined)|overdue|unpaid|余额|欠费/,
     statuses: [402],
     advice: 'Add credit to your {service} account, then retry.',
   },
+  // Some services say in one sentence that either the credit or this limit is used up.
+  { ...BUDGET_REACHED, signs: /(?:spend|spending|usage) limit/ },
   KEY_REFUSED,
   {
     code: 'model_unavailable',
     signs:
-      /model\b[^|]{0,90}(?:not found|not exist|deprecated|retired|discontinued|not supported)|(?:not a valid|invalid|unknown) model\b|no longer (?:runs|available|supported)/,
+      /model\b[^|]{0,90}(?:not found|not exist|deprecated|retired|discontinued|not supported)|(?:not a valid|invalid|unknown) model\b|\bmodalit|no longer (?:runs|available|supported)/,
     statuses: [404, 410],
     advice: OTHER_MODEL,
   },
   {
     code: 'too_large',
-    signs: /too large|length limit exceeded|size exceeds|token count [^|]*exceeds/,
+    signs:
+      /too large|length limit exceeded|size exceeds|token count [^|]*exceeds|exceeds? [^|]{0,40}(?:\bsize|\d ?mi? ?b|\bbytes)\b|too many (?:\w+ )?(?:images|videos|files|references)|at most \d+ (?:items|images|videos|files)/,
     statuses: [413],
     advice: 'Use fewer or smaller references, then retry.',
   },
@@ -162,22 +187,19 @@ const REFUSALS: readonly Refusal[] = [
   },
   {
     code: 'input_refused',
-    signs:
-      /\b(?:fetch|download|load|process|read|transfer) (?:the |your )?(?:input |reference )?(?:image|video|file|url)|(?:image|video|file|input) (?:(?:is |was |duration )?(?:too (?:small|short|long)|corrupt|unsupported)|(?:down)?load error)|(?:image|video|audio|file|url) (?:(?:format|type) )?(?:(?:is|was|could|can) )?(?:not|cannot) (?:be )?(?:fetched|downloaded|loaded|processed|read|supported|accessible)|invalid (?:(?:input|base64|encoded) )*(?:image|video|file)\b(?! (?:size|resolution))|mime ?type/,
+    signs: BROKEN_INPUT,
     advice: 'Check the connected references, then retry.',
   },
   {
     ...SETTINGS_REFUSED,
     signs:
-      /(?:field|parameter|argument|value)\b[^|]{0,40}(?:required|invalid|missing|not allowed)|missing (?:required )?(?:parameter|field)|invalid (?:[a-z]+ )?(?:value|combination|size|resolution)|supported (?:[a-z]+ ){1,3}are\b|should be '|expected one of|allowed (?:options|values)|contains an invalid argument/,
+      /(?:field|parameter|argument|value)\b[^|]{0,40}(?:required|invalid|missing|not allowed)|missing (?:required )?(?:parameter|field)|invalid (?:[a-z]+ )?(?:value|combination|size|resolution)|supported (?:[a-z]+ ){1,3}are\b|should be '|expected one of|allowed (?:options|values)|cannot be empty|validation error|supported (?:[a-z]+ ){1,2}\d|contains an invalid argument/,
   },
   {
-    code: SERVICE_UNAVAILABLE,
+    ...OUT_OF_ORDER,
     signs:
       /overload|maintenance|unavailable|high demand|capacity|paused|(?:internal|unknown|server|service) error|timed? ?out/,
     statuses: [500, 502, 503, 504],
-    advice: 'Wait a moment, then retry. If it keeps failing, switch provider.',
-    passes: true,
   },
   { code: 'access_refused', statuses: [403], advice: OTHER_MODEL },
 ];
@@ -264,6 +286,22 @@ interface Failed {
 /** Whether the service's rules forbid the prompt, an input or the result. */
 export const isAboutContent = (failure: Failed) =>
   [CONTENT_REFUSED, SOUND_REFUSED].includes(findRefusal(failure)?.code ?? '');
+
+const ABOUT_ACCOUNT = [
+  'key_restricted',
+  'api_switched_off',
+  'billing_missing',
+  'key_limit_reached',
+  'budget_reached',
+  'day_limit_reached',
+  'credit_missing',
+  'key_refused',
+  ...ACCOUNT_REFUSALS.map(({ code }) => code),
+];
+
+/** Whether the key or its account is the reason. */
+export const isAboutAccount = (failure: Failed) =>
+  ABOUT_ACCOUNT.includes(findRefusal(failure)?.code ?? '');
 
 /** The reason of a service's failure; undefined when it is none of the known ones. */
 export function findRefusal({ message, code, statusCode, httpStatus, providerError }: Failed) {

@@ -76,6 +76,7 @@ export function extractFalResultFailure(error: unknown): string | undefined {
       .map((entry) => fieldsOf(entry).type)
       .find(Boolean);
   const isGatewaysOwn = typeof detail !== 'object' && !/downstream/i.test(`${detail}`);
+  if (isGatewaysOwn && /still in progress/i.test(`${detail}`)) return undefined;
   if (!type && isGatewaysOwn && PASSING_TROUBLE.includes(statusCode)) return undefined;
   const downstream = extractFalDownstreamFailure(failure);
   if (downstream) return downstream;

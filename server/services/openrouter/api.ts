@@ -5,6 +5,7 @@ import {
   paidRequest,
   type Upload,
 } from '../../../shared/services/paid-request.ts';
+import { isAboutAccount, SERVICE_UNAVAILABLE } from '../../../shared/services/refusals.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { askService, parseJson } from '../providers/ask-service.ts';
 
@@ -48,6 +49,14 @@ async function ask(
   // A refused order may be answered with the status of a success, and its real one in the error.
   const isRefused = !ok || (body && error);
   if (!isRefused) return answer ?? {};
+  if (concernsOwnAccount(error)) {
+    throw new Failure(`${label} failed: The provider of this model has no room for more orders.`, {
+      statusCode: 503,
+      code: SERVICE_UNAVAILABLE,
+      retryAfterMs,
+      isFree: true,
+    });
+  }
   throw new Failure(`${label} failed: ${(answer && reasonIn(answer)) || `HTTP ${statusCode}`}`, {
     statusCode: ok ? (numberOf(error?.code) ?? 502) : statusCode,
     retryAfterMs,
@@ -55,6 +64,12 @@ async function ask(
     // OpenRouter charges only for results.
     isFree: numberOf(error?.code) !== undefined,
   });
+}
+
+/** Whether a provider has refused the account of OpenRouter itself, and not that of the person. */
+function concernsOwnAccount(error: Fields | undefined) {
+  const { raw, is_byok } = fieldsOf(error?.metadata);
+  return is_byok === false && isAboutAccount({ providerError: { raw } });
 }
 
 export function reasonIn({ error, message, detail }: Fields): string | undefined {

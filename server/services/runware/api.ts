@@ -94,6 +94,13 @@ export function refusalOf(answer: RunwareAnswer, error: Fields, label: string) {
       answer.retryAfterMs ||
       delayIn(error) ||
       (codeOf(error).startsWith('concurrentrequest') ? OTHERS_DONE_MS : 0),
-    providerError: { provider: 'runware', code: error.code, status, message },
+    providerError: {
+      provider: 'runware',
+      code: error.code,
+      status,
+      message,
+      // What the maker of the model has answered.
+      responseContent: error.responseContent,
+    },
   });
 }
