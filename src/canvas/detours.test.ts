@@ -525,3 +525,12 @@ test('whatever is tried in between, a card orders again what it did, and never a
     expect(orderOf(shownCard()), `${seed}: ${done}`).toEqual(before);
   }
 });
+
+test('a model that is chosen while a picture is made has the shape of the inputs at once', () => {
+  addCard('Image');
+  connect('upright photo');
+  look();
+  canvas.changeWithoutUndo({ kind: 'patch', id: 'card', patch: { status: 'loading' } });
+  chooseModel('card', 'kie-nano-banana-pro');
+  expect(card()).toMatchObject({ imageModel: 'kie-nano-banana-pro', aspectRatio: '9:16' });
+});

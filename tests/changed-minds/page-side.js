@@ -305,10 +305,11 @@ export function preparePage() {
     await rest();
   }
 
-  /** Adds what the history offers for a result of this card. */
+  /** Adds what the history offers for the last result of this card. */
   async function placeFromHistory(id) {
-    const { type, resultUrl, prompt, imageModel, videoModel } = canvas.getNode(id);
-    const item = { id, filename: id, createdAt: '', prompt, url: resultUrl };
+    const { type, resultUrl, resultUrls, prompt, imageModel, videoModel } = canvas.getNode(id);
+    const url = resultUrls?.at(-1) ?? resultUrl;
+    const item = { id, filename: id, createdAt: '', prompt, url };
     const [kind, model] = type === 'Video' ? ['videos', videoModel] : ['images', imageModel];
     await account.placeFromHistory(kind, { ...item, type: kind, model });
     await rest();
