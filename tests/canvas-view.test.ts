@@ -73,6 +73,32 @@ test('each + at a card shows the new card, and none makes the view smaller', asy
   }
 });
 
+/** Whether a card and the panel with "Generate" right below it are whole in the window. */
+const hasPanelBelow = async (id: string) => {
+  const { y, height } = (await page.getByTestId('node-controls').boundingBox())!;
+  const gap = y - (await boxOf(id)).bottom;
+  return (await isWhole(id)) && y + height <= WINDOW.height && gap > 10 && gap < 14;
+};
+
+test('a card that becomes taller for its order keeps its panel below it', async () => {
+  await put(makeNode('tall', 'Image', { x: 400, y: 300, aspectRatio: '3:4' }));
+  await expect.poll(() => hasPanelBelow('tall')).toBe(true);
+  await page.evaluate(() =>
+    canvas.changeWithoutUndo({ kind: 'patch', id: 'tall', patch: { status: 'loading' } }),
+  );
+  await page.waitForTimeout(800);
+  await expect.poll(() => hasPanelBelow('tall')).toBe(true);
+});
+
+test('a view that moves for a new card beside another has room for its panel', async () => {
+  const picture = { status: 'success', resultUrl: '/a.png', resultAspectRatio: '3/2' } as const;
+  await put(makeNode('source', 'Image', { x: 300, y: 540, ...picture }));
+  await page.locator('[data-node-id="source"] [data-testid="node-connector-right"]').click();
+  await page.getByTestId('context-menu-item-image-node').click();
+  const id = await page.evaluate(() => canvas.getState().selectedNodeIds[0]!);
+  await expect.poll(() => hasPanelBelow(id)).toBe(true);
+});
+
 test('the canvas rests on whole pixels, where its words are sharp', async () => {
   await put(makeNode('card', 'Text', { x: 100, y: 100 }));
   await page.evaluate(() =>

@@ -79,12 +79,10 @@ function planNode(
   if (!source) return undefined;
   const created = createConnectedNode(type, source, { side, dropPoint: point }, viewport).node;
   const isFromSound = side === 'right' && isAudioNodeType(source.type);
-  const given = {
-    ...(isFromSound ? withModelForSound(created) : created),
-    ...fields,
-    parentIds: [],
-  };
-  const [node = given] = point ? pointAt(given, point) : placeNearby([given], nodes);
+  // While it is placed it has its source, which gives a trimmed clip its shape.
+  const given = { ...(isFromSound ? withModelForSound(created) : created), ...fields };
+  const [placed = given] = point ? pointAt(given, point) : placeNearby([given], nodes);
+  const node = { ...placed, parentIds: [] };
   const all = [...nodes, node];
   return {
     node,

@@ -3,11 +3,17 @@ import type { Viewport, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodesBounds } from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, toCanvas, toScreen } from '../../document/places/points.ts';
-import { fitInView, panViewport, zoomViewport } from '../../document/places/viewport.ts';
+import {
+  fitInView,
+  panViewport,
+  subtractOverlayRects,
+  zoomViewport,
+} from '../../document/places/viewport.ts';
 import { type Connection, canvas } from '../../document/store.ts';
 import {
   contentBounds,
   measureRoom,
+  type Room,
   screenPointOf,
   visibleArea,
 } from '../surface/surface-element.ts';
@@ -22,6 +28,8 @@ const MARGIN_BESIDE = 96;
 /** The room that a node's name takes above it, on the screen. */
 const NAME_ROOM = 32;
 const TOOLBAR_HEIGHT = 44;
+/** Buttons at the window's lower edge are so narrow that a card's panel has room between them. */
+const NARROW = 160;
 /** The view never zooms out further by itself, since cards can't be read then. */
 const LEAST_READABLE_ZOOM = 0.5;
 
@@ -50,8 +58,18 @@ export function revealNodes(
   const viewport = flightTarget();
   const target = viewThatShows(nodes, viewport);
   if (target === viewport) return;
-  const together = viewThatShows([...nodes, ...neighbours], viewport);
-  flyTo(together.zoom === viewport.zoom ? together : target);
+  const together = viewThatShows(nodes, viewport, { neighbours });
+  const isEnough =
+    together.zoom === viewport.zoom &&
+    viewThatShows(nodes, together, { needsControls: true }) === together;
+  flyTo(isEnough ? together : target);
+}
+
+/** The same for a selected card that has become taller. Its panel stays below it. */
+export function revealWithPanel(node: WorkflowNode) {
+  const viewport = flightTarget();
+  const target = viewThatShows([node], viewport, { needsControls: true });
+  if (target !== viewport) flyTo(target);
 }
 
 /** Whether any part of the nodes is in the visible area. */
@@ -115,36 +133,51 @@ let showing: { before: Viewport; now: Viewport } | undefined;
 export function followNodes(nodes: readonly WorkflowNode[]) {
   const viewport = flightTarget();
   const before = showing?.now === viewport ? showing.before : viewport;
-  showing = { before, now: viewThatShows(nodes, before, true) };
+  showing = { before, now: viewThatShows(nodes, before, { needsControls: true }) };
   if (showing.now !== viewport) flyTo(showing.now);
 }
 
 /**
- * The nearest view that shows the nodes. When it has to move, or if `needsControls`, it also has room for the
- * panel below a single node or the toolbar above several.
+ * The nearest view that shows the nodes, with their neighbours. When it has to move, or if `needsControls`, it also
+ * has room for the panel below a single node or the toolbar above several.
  */
-function viewThatShows(nodes: readonly WorkflowNode[], viewport: Viewport, needsControls = false) {
-  const visible = visibleArea();
+function viewThatShows(
+  nodes: readonly WorkflowNode[],
+  viewport: Viewport,
+  { neighbours = [] as readonly WorkflowNode[], needsControls = false } = {},
+) {
+  const room = measureRoom();
+  const { visible } = room;
   const panelHeight = nodes.length === 1 && nodes.every(hasPromptPanel) ? PANEL_HEIGHT : 0;
   const toolbarHeight = nodes.length > 1 ? TOOLBAR_HEIGHT : 0;
-  const named = (box: Box) => ({ ...box, top: box.top - NAME_ROOM });
-  const withControls = (box: Box) => {
+  const boxAt = (view: Viewport) => {
+    const box = boxOnScreen([...nodes, ...neighbours], view);
+    return { ...box, top: box.top - NAME_ROOM };
+  };
+  const withControls = (box: Box, view: Viewport) => {
     const withToolbar = { ...box, top: box.top - toolbarHeight };
-    const whole = { ...withToolbar, bottom: box.bottom + panelHeight };
+    const panelEnd = boxOnScreen(nodes, view).bottom + panelHeight - roomBetweenButtons(room);
+    const whole = { ...withToolbar, bottom: Math.max(box.bottom, panelEnd) };
     if (fitsInto(whole, visible)) return whole;
     return fitsInto(box, visible) ? box : withToolbar;
   };
-  const shown = named(boxOnScreen(nodes, viewport));
-  if (isWithin(needsControls ? withControls(shown) : shown, visible)) return viewport;
+  const shown = boxAt(viewport);
+  if (isWithin(needsControls ? withControls(shown, viewport) : shown, visible)) return viewport;
   const zoomed = fitsInto(shown, visible)
     ? viewport
     : zoomOutFor({ ...shown, top: shown.top - toolbarHeight }, visible, viewport);
-  const box = withControls(named(boxOnScreen(nodes, zoomed)));
+  const box = withControls(boxAt(zoomed), zoomed);
   return panViewport(
     zoomed,
     wayInside(box.left, box.right, visible.left, visible.right, MARGIN_BESIDE),
     wayInside(box.top, box.bottom, visible.top, visible.bottom, MARGIN),
   );
+}
+
+/** How far a card's panel may reach out below the visible area, between the buttons at the window's lower edge. */
+function roomBetweenButtons({ surface, overlays, visible }: Room) {
+  const wide = overlays.filter(({ left, right }) => right - left > NARROW);
+  return Math.max(0, subtractOverlayRects(surface, wide).bottom - visible.bottom);
 }
 
 /** Zooms out until a box fits into the area, as long as cards can still be read. */

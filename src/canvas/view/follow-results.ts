@@ -1,25 +1,56 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
+import { getNodeBox } from '../../document/places/node-size.ts';
 import { type CanvasState, canvas } from '../../document/store.ts';
 import { isCanvasCovered, isTextEntryTarget } from '../../ui/key-target.ts';
 import { isDragging, useGestures } from '../activity/gesture-store.ts';
-import { isInSight, revealNodes } from './focus.ts';
+import { isInSight, revealNodes, revealWithPanel } from './focus.ts';
+
+/** A press on "Generate" may become a double one, which must not meet something else. */
+const DOUBLE_PRESS_MS = 400;
 
 /**
- * Brings a selected card back into view whose new result is taller than the card was, unless somebody is busy
- * elsewhere.
+ * Brings a selected card back into view that has become taller, with its panel: for an order, or for the result.
+ * It stays where it is while somebody is busy elsewhere.
  */
-export const followResults = () =>
-  canvas.subscribe((state, before) => {
+export function followResults() {
+  let next: ReturnType<typeof setTimeout> | undefined;
+  const unsubscribe = canvas.subscribe((state, before) => {
     if (state.nodes === before.nodes || state.selectedNodeIds.length !== 1) return;
     const node = selectedOf(state);
     const last = selectedOf({ ...state, nodes: before.nodes });
-    if (!node || !last || !hasNewShape(node, last)) return;
-    if (isInSight([node]) && !isBusy()) revealNodes([node]);
+    if (!node || !last || node === last) return;
+    const hasGrown = heightOf(node, state) > heightOf(last, before);
+    if (hasNewShape(node, last)) {
+      clearTimeout(next);
+      show(node, hasGrown);
+    } else if (hasGrown && node.status === 'loading' && last.status !== 'loading') {
+      clearTimeout(next);
+      next = setTimeout(() => {
+        const now = selectedOf(canvas.getState());
+        if (now?.id === node.id) show(now, true);
+      }, DOUBLE_PRESS_MS);
+    }
   });
+  return () => {
+    clearTimeout(next);
+    unsubscribe();
+  };
+}
+
+function show(node: WorkflowNode, hasGrown: boolean) {
+  if (!isInSight([node]) || isBusy()) return;
+  if (hasGrown) revealWithPanel(node);
+  else revealNodes([node]);
+}
 
 const selectedOf = ({ nodes, selectedNodeIds: [id = ''] }: CanvasState) =>
   indexNodes(nodes).get(id);
+
+function heightOf(node: WorkflowNode, { nodes }: CanvasState) {
+  const { top, bottom } = getNodeBox(node, indexNodes(nodes));
+  return bottom - top;
+}
 
 /** Whether a result has come, or its shape has been measured. Leafing to another one doesn't count. */
 const hasNewShape = (node: WorkflowNode, last: WorkflowNode) =>
@@ -30,8 +61,16 @@ const hasNewShape = (node: WorkflowNode, last: WorkflowNode) =>
 
 function isBusy() {
   const gestures = useGestures.getState();
+  return (
+    gestures.isCanvasPanning || isDragging(gestures) || isCanvasCovered() || isWritingElsewhere()
+  );
+}
+
+/** Whether somebody has begun to write outside the canvas. An empty field only waits, as the assistant's does. */
+function isWritingElsewhere() {
   const { activeElement } = document;
-  const writesElsewhere =
-    isTextEntryTarget(activeElement) && !activeElement?.closest('[data-canvas-world]');
-  return gestures.isCanvasPanning || isDragging(gestures) || isCanvasCovered() || writesElsewhere;
+  if (!isTextEntryTarget(activeElement) || activeElement?.closest('[data-canvas-world]'))
+    return false;
+  const words = 'value' in activeElement! ? activeElement.value : activeElement?.textContent;
+  return Boolean(words);
 }

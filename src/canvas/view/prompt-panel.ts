@@ -17,5 +17,5 @@ export const hasPromptPanel = (node: WorkflowNode) =>
   node.videoMode !== 'draft-enhance' &&
   !node.prompt.startsWith('Extract panel #');
 
-/** The height of such a panel with a short prompt and the gap above it, in pixels of the screen. */
-export const PANEL_HEIGHT = 132;
+/** The height of such a panel with a short prompt, one more line and the gap above it, in pixels of the screen. */
+export const PANEL_HEIGHT = 160;
