@@ -15,6 +15,7 @@ import type {
   ImageAdapterRequest,
   VideoAdapterRequest,
 } from '../../server/services/providers/provider-adapter.ts';
+import { fetchFromService } from '../../server/utils/public-fetch.ts';
 import { messageOf } from '../../shared/failure.ts';
 import { createMorlavexManagedMediaClient } from '../../shared/managed-media/morlavex-managed-media.ts';
 import type { ClipMeasures } from '../../shared/models/source-settings.ts';
@@ -103,6 +104,9 @@ function remembering<Given extends unknown[], Made>(make: (...given: Given) => M
   };
 }
 
+/** Set for an order that is cancelled as soon as the first of its media is on the way. */
+let cancelling: AbortController | undefined;
+
 let orders: string[] = [];
 let refusals: string[] = [];
 /** The orders that a stand-in has already checked. */
@@ -115,6 +119,8 @@ const NAME_OF_ORDER = /\\"taskUUID\\":\\"[^"]+",/;
 
 /** Replaces `fetch`: accepts uploads, records orders and refuses them. */
 async function refuseOrders(address: string | URL, given: RequestInit = {}) {
+  if (given.body) cancelling?.abort();
+  given.signal?.throwIfAborted();
   const request = { ...given, ...(await readWhole(given)) };
   const { body, headers } = request;
   if (/upload/.test(String(address))) {
@@ -182,6 +188,8 @@ vi.mock('undici', async (importOriginal) => ({
 
 const getCredential = () => ({ baseUrl: GATEWAY, apiKey: 'key', userId: 'me' });
 const managed = createMorlavexManagedMediaClient({
+  askGateway: async (url, request) =>
+    (await fetchFromService(url, url, request as object)) as unknown as Response,
   getCredential,
   repairCredential: async () => getCredential(),
   prepareVideoInput,
@@ -208,10 +216,21 @@ export async function captureAnswer(body: Record<string, unknown>) {
   return { order, error };
 }
 
+/** The same, for somebody who cancels while the media are sent. */
+export async function captureCancelled(body: Record<string, unknown>) {
+  cancelling = new AbortController();
+  try {
+    return await captureAnswer(body);
+  } finally {
+    cancelling = undefined;
+  }
+}
+
 async function ask(body: Record<string, unknown>) {
   const isImage = 'imageModel' in body;
   if (isMorlavexManagedMediaModel(body.imageModel ?? body.videoModel)) {
-    return isImage ? managed.generateImage(body) : managed.generateVideo(body);
+    const watch = { cancelSignal: cancelling?.signal };
+    return isImage ? managed.generateImage(body, watch) : managed.generateVideo(body, watch);
   }
   return isImage ? order(imageGeneration, body) : order(videoGeneration, body);
 }
@@ -224,6 +243,7 @@ async function order<
   const { modelId } = run;
   const branch = GENERATION_PROVIDERS.flatMap(kind.branchesOf).find((one) => one?.serves(modelId));
   const apiKey = modelId.startsWith('vertex-') ? SERVICE_ACCOUNT : 'key';
-  const basics = { modelId, prompt: run.sent.prompt, apiKey, onStatus() {} };
+  const watch = { onStatus() {}, cancelSignal: cancelling?.signal };
+  const basics = { modelId, prompt: run.sent.prompt, apiKey, ...watch };
   await branch?.generate({ ...basics, ...(await kind.prepare(run)) } as unknown as Request);
 }
