@@ -110,13 +110,44 @@ test('the inputs of a clip are used in another way, and back', async () => {
   }
 });
 
-test('Space starts and stops the selected sound', async () => {
-  await select('sound');
-  await card('sound').locator('audio').waitFor();
-  for (const paused of [false, true]) {
-    await page.keyboard.press('Space');
-    await expect.poll(() => isPaused('sound')).toBe(paused);
+test('Space starts and stops the selected sound or clip', async () => {
+  for (const id of ['sound', 'upright']) {
+    await select(id);
+    await card(id).locator('audio, video').waitFor();
+    for (const paused of [false, true]) {
+      await page.keyboard.press('Space');
+      await expect.poll(() => isPaused(id)).toBe(paused);
+    }
   }
+});
+
+test('after a press on its player, the keys still mean the card, unless the clip fills the screen', async () => {
+  await select('upright');
+  const clip = card('upright').locator('video[controls]');
+  const { width, height } = (await clip.boundingBox())!;
+  const isFocused = () => clip.evaluate((player) => player.matches(':focus'));
+  await clip.click({ position: { x: 12, y: height - 25 } });
+  await expect.poll(() => isPaused('upright')).toBe(false);
+  expect(await isFocused()).toBe(false);
+  await page.keyboard.press('Space');
+  await expect.poll(() => isPaused('upright')).toBe(true);
+  await clip.click({ position: { x: width - 14, y: height - 25 } });
+  await expect.poll(isFocused).toBe(true);
+  expect(await page.evaluate('getComputedStyle(document.fullscreenElement).objectFit')).toBe(
+    'contain',
+  );
+  await page.evaluate('document.exitFullscreen()');
+  await expect.poll(isFocused).toBe(false);
+});
+
+test('a clip that was started ends with the selection of its card, which then offers to start it again', async () => {
+  await select('upright');
+  await card('upright').locator('video[controls]').waitFor();
+  await page.keyboard.press('Space');
+  await expect.poll(() => isPaused('upright')).toBe(false);
+  await select('done');
+  await card('upright').locator('[data-testid=node-clip] > span > svg').waitFor();
+  expect(await isPaused('upright')).toBe(true);
 });
 
 test('a sound that began under the pointer ends with the selection of its card', async () => {

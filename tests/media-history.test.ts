@@ -155,6 +155,27 @@ test('a clip plays in the viewer alone, muted like the others, and the card show
   expect(await stateOf(clip.locator('video'))).toMatchObject({ paused: true });
 });
 
+test('a double click on the selected clip opens the viewer alone, whose keys go on after a press on its player', async () => {
+  const { window } = running.application;
+  const clip = find('canvas-node').getByTestId('node-clip');
+  await clip.locator('video[controls]').waitFor();
+  await clip.dblclick({ position: { x: 60, y: 60 }, delay: 90 });
+  const viewer = find('media-viewer').locator('video');
+  const isPaused = () => viewer.evaluate(({ paused }: { paused: boolean }) => paused);
+  await expect.poll(isPaused).toBe(false);
+  await window.waitForTimeout(300);
+  expect(await window.evaluate('document.fullscreenElement?.tagName')).toBeUndefined();
+  await window.keyboard.press('Space');
+  await expect.poll(isPaused).toBe(true);
+  const { width, height } = (await viewer.boundingBox())!;
+  // The player's button for the sound.
+  await viewer.click({ position: { x: width - 62, y: height - 46 } });
+  await window.keyboard.press('ArrowRight');
+  await find('media-viewer').getByText('3 / 3').waitFor();
+  await window.keyboard.press('Escape');
+  await find('media-viewer').waitFor({ state: 'detached' });
+});
+
 test('whoever deletes a picture hears that a card has it', async () => {
   await running.application.window.keyboard.press('Control+a');
   await running.application.window.keyboard.press('Delete');

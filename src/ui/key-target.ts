@@ -2,9 +2,13 @@
 export const isModalOpen = () =>
   document.querySelector('[aria-modal="true"], dialog:modal') !== null;
 
-/** Whether something over the canvas handles the keys, such as a menu or a dialog. Tooltips don't. */
+/**
+ * Whether something over the canvas handles the keys, such as a menu, a dialog or a clip that fills the screen.
+ * Tooltips don't.
+ */
 export const isCanvasCovered = () =>
   isModalOpen() ||
+  document.fullscreenElement !== null ||
   document.querySelector(':popover-open:not([role="tooltip"], [data-bystander])') !== null;
 
 /**

@@ -5,7 +5,10 @@ import { isOnlySelected, useIsAtWork, useNodeField, useScene } from '../../docum
 import { CANNOT_SHOW_CLIP, isUnknownFormat } from '../../generation/video-frames.ts';
 import { wantsLessMotion } from '../../ui/less-motion.ts';
 import player from '../../ui/player.module.css';
+import { givingKeysBack } from '../../ui/player-keys.ts';
 import { isVideoAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
+import { togglePlay } from '../../ui/toggle-play.ts';
+import { giveKeysTo } from '../focus/card-focus.ts';
 import { CLICK_DISTANCE } from '../surface/follow-pointer.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
 import { LostMedia } from './LostMedia.tsx';
@@ -14,6 +17,7 @@ import { storeMeasuredRatio } from './measured-ratios.ts';
 import { useMediaHover } from './media-hover.ts';
 import { useMediaSlot } from './media-slots.ts';
 import { useNodeHeight, useNodeWidth } from './node-geometry.ts';
+import { useSpaceKey } from './use-space-key.ts';
 import styles from './video-content.module.css';
 
 /** The height of the browser's player controls in pixels. */
@@ -51,6 +55,15 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
   useEffect(() => {
     if (!still) open();
   }, [still, open]);
+  // Only the selected card has a player with which a clip that somebody started can be stopped.
+  useEffect(() => {
+    if (!isAlone) video.current?.pause();
+  }, [isAlone]);
+  // A player that is taken away no longer tells that it has stopped.
+  useEffect(() => {
+    if (!slot.isOpen) setPlaying(false);
+  }, [slot.isOpen]);
+  useSpaceKey(isAlone && !isBusy, () => togglePlay(video.current));
   const { isWaiting, handlers } = useMediaHover(id, {
     canStart() {
       if (isAlone || isBusy || isPlaying || wantsLessMotion()) return false;
@@ -77,6 +90,11 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
     const isClick = Math.hypot(event.clientX - x, event.clientY - y) < CLICK_DISTANCE;
     // The click that selects the card must not also start or stop the clip, unless it is on the play mark.
     if (!isClick || !isPlayer) event.preventDefault();
+    // The browser fills the screen with its player on a double click, which opens the media viewer here.
+    if (event.detail > 1) {
+      event.preventDefault();
+      togglePlay(video.current);
+    }
     // With Shift, the press only adds the card to the selection.
     if (isClick && isPlayMark && isAlone) video.current?.play().catch(() => {});
   };
@@ -117,6 +135,7 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
           playsInline
           disablePictureInPicture
           preload="auto"
+          onFocus={givingKeysBack(giveKeysTo)}
           onPointerDown={(event) => {
             // Dragging the player's time line must not drag the card.
             const isOnBar =

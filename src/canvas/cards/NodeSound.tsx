@@ -2,7 +2,10 @@ import { useCallback, useEffect, useRef } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { isOnlySelected, useScene } from '../../document/store.ts';
 import player from '../../ui/player.module.css';
+import { givingKeysBack } from '../../ui/player-keys.ts';
 import { isAppAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
+import { togglePlay } from '../../ui/toggle-play.ts';
+import { giveKeysTo } from '../focus/card-focus.ts';
 import styles from './audio-content.module.css';
 import { LostMedia } from './LostMedia.tsx';
 import { MediaHoverCursor } from './MediaHoverCursor.tsx';
@@ -66,10 +69,7 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
       if (!isAlone) rewind();
     },
   });
-  useSpaceKey(isAlone, () => {
-    if (audio.current?.paused) audio.current.play().catch(() => {});
-    else audio.current?.pause();
-  });
+  useSpaceKey(isAlone, () => togglePlay(audio.current));
 
   return (
     <div
@@ -93,6 +93,7 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
           preload="metadata"
           aria-label="Sound"
           data-testid="audio-player"
+          onFocus={givingKeysBack(giveKeysTo)}
           onPointerDown={(event) => event.stopPropagation()}
           onLoadedMetadata={() => showProgress()}
           onTimeUpdate={() => showProgress()}

@@ -12,7 +12,7 @@ export function useSpaceKey(isListening: boolean, toggle: () => void) {
     const press = (event: KeyboardEvent) => {
       if (event.key !== ' ' || isCanvasCovered() || isTextEntryTarget(event.target)) return;
       // Players, buttons and menus use the key themselves.
-      if ((event.target as Element).closest('audio, button, select')) return;
+      if ((event.target as Element).closest('audio, video, button, select')) return;
       event.preventDefault();
       latest.current();
     };

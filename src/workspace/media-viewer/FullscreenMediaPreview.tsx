@@ -16,8 +16,10 @@ import { IconButton } from '../../ui/icon-button.tsx';
 import { useLightGround } from '../../ui/light-ground.ts';
 import { closeMedia, type OpenMedia, useOpenView } from '../../ui/open-view.ts';
 import player from '../../ui/player.module.css';
+import { givingKeysBack } from '../../ui/player-keys.ts';
 import { isVideoAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
 import { speak } from '../../ui/spoken-news.tsx';
+import { togglePlay } from '../../ui/toggle-play.ts';
 import { Window } from '../../ui/window.tsx';
 import styles from './media-viewer.module.css';
 import { useMediaView } from './use-media-view.ts';
@@ -77,7 +79,10 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
     // Keys in the viewer must not run shortcuts of the canvas.
     if (event.key !== 'Escape') event.stopPropagation();
     if (event.ctrlKey || event.metaKey || event.altKey) return;
-    keys[event.key]?.();
+    // Buttons and the player use Space themselves.
+    if (event.key === ' ' && event.target === event.currentTarget) {
+      if (isVideo(url)) togglePlay(looking.media.current as HTMLVideoElement | null);
+    } else keys[event.key]?.();
   };
   const ground = useLightGround(
     isVideo(url) ? undefined : appendCanvasImagePreview(resolveMediaUrl(url), 512),
@@ -122,6 +127,7 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
           autoPlay
           muted={isMuted}
           onLoadedMetadata={looking.settle}
+          onFocus={givingKeysBack(() => viewer.current?.focus())}
         />
       ) : (
         <img
