@@ -7,6 +7,8 @@ test.each([
   ['wrong-key', "Method doesn't allow unregistered callers"],
   ['key-ended', 'The API key xai-...11 was disabled by its owner'],
   ['key-ended', 'Your token was compromised'],
+  ['key-ended', { reason: 'CONSUMER_INVALID' }],
+  ['key-ended', 'The project you are requesting has been archived'],
   ['credit', 'Your credit balance is too low'],
   ['credit', { errors: [{ code: 'accountInsufficientFunds' }] }],
   ['credit', 'Please top up your wallet'],

@@ -54,7 +54,7 @@ const WORDS: [AccountTrouble, RegExp][] = [
   ],
   [
     'key-ended',
-    /\bproject\b[^|]{0,40}\barchived|\b(?:key|(?<!access )token)\b[^|]{0,40}\b(?:leaked|compromised|expired|revoked|disabled|deactivated|blocked|deleted|rotated|inactive)/,
+    /\bconsumer invalid\b|\bproject\b[^|]{0,40}\barchived|\b(?:key|(?<!access )token)\b[^|]{0,40}\b(?:leaked|compromised|expired|revoked|disabled|deactivated|blocked|deleted|rotated|inactive)/,
   ],
   [
     'region',

@@ -80,11 +80,18 @@ export function delayIn(answer: unknown): number {
   return durationOf(duration);
 }
 
-/** Fields such as `retryDelay: "34s"` or `retryAfter: 60`. A bare number counts seconds. */
+/** The time until a moment that is given in milliseconds since 1970. */
+const timeUntil = (moment: unknown) => Math.max(0, Number(moment) - Date.now());
+
+/**
+ * Fields such as `retryDelay: "34s"` or `retryAfter: 60`, where a bare number counts seconds, and the header
+ * with the end of a limit, which OpenRouter repeats in its answer.
+ */
 function delaysIn(value: unknown): number[] {
   if (Array.isArray(value)) return value.flatMap(delaysIn);
   if (!isObject(value)) return [];
   return Object.entries(value).flatMap(([name, inner]) => {
+    if (/^x-ratelimit-reset$/i.test(name)) return timeUntil(inner) || [];
     if (!/^retry_?(?:after|delay|in)/i.test(name)) return delaysIn(inner);
     const text = String(inner);
     const ms = durationOf(text) || Number(text) * (/ms$/i.test(name) ? 1 : 1000);

@@ -50,6 +50,8 @@ export interface PaidRequestOptions extends OrderWatch {
   maxWaitMs?: number;
   /** Whether an error of the service itself (status 500 and above) is sure to cost nothing. */
   isFreeOnError?: boolean;
+  /** Whether the service carries out an order only once, however often it is sent. */
+  isDoneOnce?: boolean;
 }
 
 /** The services that have refused orders for a moment, with those that wait there. */
@@ -71,7 +73,12 @@ function lineOf(service: string) {
 export async function paidRequest<Answer>(
   service: string,
   send: (upload: Upload) => Promise<Answer>,
-  { maxWaitMs = LONGEST_WAIT_MS, isFreeOnError = false, ...watch }: PaidRequestOptions = {},
+  {
+    maxWaitMs = LONGEST_WAIT_MS,
+    isFreeOnError = false,
+    isDoneOnce = false,
+    ...watch
+  }: PaidRequestOptions = {},
 ): Promise<Answer> {
   if (watch.cancelSignal?.aborted) throw generationCancelled();
   const line = lineOf(service);
@@ -81,7 +88,7 @@ export async function paidRequest<Answer>(
       return await send(uploadTo(service, watch));
     } catch (thrown) {
       const error = thrown as Failure;
-      const askedMs = askedWaitOf(error);
+      const askedMs = askedWaitOf(error, isDoneOnce);
       if (askedMs > LONGEST_WAIT_MS && !isFreeOnError) throw longLimit(service, askedMs, error);
       const waitedMs = line.waitedMs() - (waitedBefore ?? line.waitedMs());
       if (!askedMs || waitedMs + askedMs > maxWaitMs)
@@ -132,9 +139,9 @@ export async function waitForTurn(
 }
 
 /** The time after which the order may be sent again; 0 when waiting doesn't help, or might cost twice. */
-function askedWaitOf(error: Failure) {
+function askedWaitOf(error: Failure, isDoneOnce: boolean) {
   const mayHaveBeenDone = !(statusOf(error) < 500) && !isRefusedForFree(error);
-  if (mayHaveBeenDone || !findRefusal(error)?.passes) return 0;
+  if ((mayHaveBeenDone && !isDoneOnce) || !findRefusal(error)?.passes) return 0;
   return Number(error.retryAfterMs) || delayIn([error.message, error.providerError]);
 }
 

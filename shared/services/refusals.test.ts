@@ -55,6 +55,7 @@ test.each<[code: string | undefined, status: number, answer: unknown, delayMs?: 
     told('Unsupported output video duration, supported durations are 4, 6'),
   ],
   [undefined, 400, told('Gemini could not generate an image')],
+  [undefined, 400, told('The image could not be generated')],
   ['prompt_too_long', 422, told('The prompt has more than 2500 characters')],
   ['key_refused', 400, told('The provided API key is invalid')],
   ['key_refused', 401, told('Nope')],
@@ -79,4 +80,9 @@ test.each<[code: string | undefined, status: number, answer: unknown, delayMs?: 
 ])('%s: %i %j', (code, status, providerError, delayMs = 0) => {
   expect(findRefusal({ statusCode: status, providerError })?.code).toBe(code);
   if (delayMs) expect(delayIn(providerError)).toBe(delayMs);
+});
+
+test('a limit may name the moment at which it ends', () => {
+  const headers = { 'X-RateLimit-Reset': `${Date.now() + 60_000}` };
+  expect(delayIn({ error: { metadata: { headers } } })).toBeCloseTo(60_000, -3);
 });

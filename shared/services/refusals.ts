@@ -61,13 +61,14 @@ const RATE_LIMITED = {
 } as const;
 
 const INPUT =
-  '(?:images?|pictures?|videos?|audio|files?|urls?)\\b(?! (?:size|resolution|generation|model))';
-/** Up to five words, none of which is about the result or the way of the input to the service. */
-const BETWEEN = "(?:(?!generat|creat|produc|return|show|output|upload)[\\w.']+ ){0,5}";
+  '(?<!number of )(?:images?|pictures?|videos?|audio|files?|urls?)\\b(?! (?:size|resolution|generation|model))';
+/** A word that is neither about the result nor about the way of an input to the service. */
+const WORD = "(?!generat|creat|produc|return|show|output|upload)[\\w.']+";
+const BETWEEN = `(?:${WORD} ){0,5}`;
 const BROKEN_INPUT = new RegExp(
   [
     `(?:invalid|unsupported|corrupt(?:ed)?|unable to|failed to|could not|cannot) ${BETWEEN}${INPUT}`,
-    `${INPUT} ${BETWEEN}(?:invalid|unsupported|corrupt|too (?:small|short|long|low)|(?:down)?load (?:error|failed)|must be at least|(?:not|cannot) (?:be )?(?:valid|supported|accessible|\\w+ed)\\b)`,
+    `${INPUT} ${BETWEEN}(?:invalid|unsupported|corrupt|too (?:small|short|long|low)|(?:fetch|(?:down)?load) (?:error|failed)|must be at least|(?:not|cannot) (?:be )?(?:valid|accessible|${WORD}ed)\\b)`,
     '\\bbase64|\\bmime ?type',
   ].join('|'),
 );
@@ -132,7 +133,7 @@ const REFUSALS: readonly Refusal[] = [
   {
     code: CONTENT_REFUSED,
     signs:
-      /moderat|\bsafety\b|\bunsafe\b|(?:content|usage|use|provider) polic|violat[^|]{0,60} polic|guideline|flagged|\bnsfw\b|sensitive|prohibited (?:content|use)|content (?:blocked|filter|violat)|blocklist|inappropriate|sexual|nudity|violen|prominent people|public figure|celebrit|likeness|real (?:people|person)|children|\bminors?\b|harmful|(?:human|real) face|filtered|third party content|prompt was (?:blocked|rejected)|risk control|responsible ai|invalid (?:provider )?content|copyright|recitation|rephras|different prompt|\bspii\b|敏感|违规|审核/,
+      /moderat|\bsafety\b|\bunsafe\b|(?:content|usage|use|provider) polic|violat[^|]{0,60} polic|guideline|flagged|\bnsfw\b|sensitive|prohibited (?:content|use)|content (?:blocked|filter|violat|security)|blocklist|inappropriate|sexual|nudity|violen|prominent people|public figure|celebrit|likeness|real (?:people|person)|children|\bminors?\b|harmful|(?:human|real) face|filtered|third party content|prompt was (?:blocked|rejected)|risk control|responsible ai|invalid (?:provider )?content|copyright|recitation|rephras|different prompt|\bspii\b|敏感|违规|审核/,
     codeSentence: '{service} refused this by its content rules.',
     advice: 'Change the prompt or references and try again.',
   },
@@ -176,7 +177,7 @@ const REFUSALS: readonly Refusal[] = [
   {
     code: 'too_large',
     signs:
-      /too large|length limit exceeded|size exceeds|token count [^|]*exceeds|exceeds? [^|]{0,40}(?:\bsize|\d ?mi? ?b|\bbytes)\b|too many (?:\w+ )?(?:images|videos|files|references)|at most \d+ (?:items|images|videos|files)/,
+      /too large|length limit exceeded|size exceeds|token count [^|]*exceeds|exceeds? [^|]{0,40}(?:\bsize|\d ?mi? ?b|\bbytes)\b|too many (?:\w+ )?(?:images|videos|files|references)|at most \d+ (?:input )?(?:items|images|videos|files)/,
     statuses: [413],
     advice: 'Use fewer or smaller references, then retry.',
   },

@@ -44,7 +44,7 @@ export async function orderFromRunware(
     throw refusalOf(answer, error, label);
   };
   try {
-    return await paidRequest('Runware', send, watch);
+    return await paidRequest('Runware', send, { ...watch, isDoneOnce: true });
   } catch (error) {
     const isOpen = (error as Failure).code === ANSWER_LOST;
     throw isOpen ? error : Object.assign(error as Failure, { taskEnded: true });
