@@ -164,7 +164,7 @@ test('all of a selection is connected by its frame', async () => {
   );
   await select(...sources);
   await press('selection-connector-right');
-  await page.getByTestId('alert').getByText('Drag this to a node').waitFor();
+  await page.getByTestId('alert').getByText('or to a free place for a new one').waitFor();
   const from = await middleOf('selection-connector-right');
   await drag(from, 790 - from.x, 660 - from.y);
   expect((await node('target'))?.parentIds).toEqual(sources);

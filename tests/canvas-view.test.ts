@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Viewport } from '../shared/workflow-node.ts';
+import { boxesMeet } from '../src/document/places/points.ts';
 import type { Canvas } from '../src/document/store.ts';
 import { openCanvasPage } from './kit/canvas-browser.ts';
 import { makeNode } from './kit/make-node.ts';
@@ -97,6 +98,19 @@ test('a view that moves for a new card beside another has room for its panel', a
   await page.getByTestId('context-menu-item-image-node').click();
   const id = await page.evaluate(() => canvas.getState().selectedNodeIds[0]!);
   await expect.poll(() => hasPanelBelow(id)).toBe(true);
+});
+
+test('the trim of an upright clip covers nothing below it', async () => {
+  const clip = { status: 'success', resultUrl: '/a.mp4', resultAspectRatio: '9/16' } as const;
+  await put(
+    makeNode('clip', 'Video', { x: 100, y: 100, ...clip }),
+    makeNode('menu', 'Text', { x: 585, y: 530 }),
+  );
+  await page.locator('[data-node-id="clip"] [data-testid="node-connector-right"]').click();
+  await page.getByTestId('context-menu-item-trim').click();
+  const id = await page.evaluate(() => canvas.getState().selectedNodeIds[0]!);
+  expect(id).not.toBe('clip');
+  expect(boxesMeet(await boxOf(id), await boxOf('menu'))).toBe(false);
 });
 
 test('the canvas rests on whole pixels, where its words are sharp', async () => {

@@ -183,8 +183,10 @@ export function openConnectorMenu(
 ) {
   const menu = { kind: 'node-connector', side, point, isByKeys } as const;
   if (nodeIds.length === 1) return openMenu({ ...menu, nodeIds });
-  if (!isByKeys && (side === 'left' || !point))
-    return showNote('Drag this to a node to connect all selected ones.');
+  if (!isByKeys && (side === 'left' || !point)) {
+    const orNew = side === 'right' ? ', or to a free place for a new one' : '';
+    return showNote(`Drag this to a node to connect all selected ones${orNew}.`);
+  }
   const index = indexNodes(canvas.getState().nodes);
   const isPicture = (id: string) => isImageLikeNode(index.get(id) as never);
   const first = nodeIds.find(isPicture) ?? (nodeIds[0] as string);
