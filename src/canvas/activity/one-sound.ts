@@ -1,22 +1,24 @@
 import { useOpenView } from '../../ui/open-view.ts';
 
-const pauseAllIn = (place: ParentNode, except?: HTMLMediaElement) => {
-  for (const recording of place.querySelectorAll<HTMLMediaElement>('video, audio')) {
-    if (recording !== except && !recording.muted) recording.pause();
-  }
-};
+const recordingsIn = (place: ParentNode) => [
+  ...place.querySelectorAll<HTMLMediaElement>('video, audio'),
+];
 
-/** Whichever recording is started pauses the others, and the media viewer pauses those on the canvas. */
+/** Whichever recording is started pauses the others. Behind the media viewer, none on the canvas plays. */
 export function letOneSound(surface: HTMLElement) {
-  const isBehindViewer = (recording: HTMLMediaElement) =>
-    useOpenView.getState().media !== undefined && surface.contains(recording);
   const onPlay = ({ target }: Event) => {
     const started = target as HTMLMediaElement;
+    const isBehindViewer = useOpenView.getState().media && surface.contains(started);
     // The second click of the double click that opens the viewer also reaches the card's player.
-    if (isBehindViewer(started)) started.pause();
-    else if (!started.muted) pauseAllIn(document, started);
+    if (isBehindViewer) return started.pause();
+    if (started.muted) return;
+    for (const recording of recordingsIn(document)) {
+      if (recording !== started && !recording.muted) recording.pause();
+    }
   };
-  const unsubscribe = useOpenView.subscribe(({ media }) => media && pauseAllIn(surface));
+  const unsubscribe = useOpenView.subscribe(({ media }) => {
+    if (media) for (const recording of recordingsIn(surface)) recording.pause();
+  });
   // This event doesn't bubble.
   document.addEventListener('play', onPlay, { capture: true });
   return () => {

@@ -54,7 +54,6 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
   useShownOnCard(nodeIds, url);
   const [lostUrl, setLostUrl] = useState<string>();
   const viewer = useRef<HTMLDivElement>(null);
-  useOnlySound(viewer);
   const isMuted = isVideoAudioMuted(useAppAudioMode());
   const looking = useMediaView(viewer, url);
   const { view, zoomTo, reset } = looking;
@@ -234,17 +233,4 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
 function useShownOnCard(nodeIds: readonly string[], url: string) {
   const showLast = useEffectEvent(() => showMedium(nodeIds, url));
   useEffect(() => () => showLast(), []);
-}
-
-/** While the viewer is open, nothing behind it plays. A double click on a clip has just started it. */
-function useOnlySound(viewer: RefObject<HTMLElement | null>) {
-  useEffect(() => {
-    const hush = (media: HTMLMediaElement) => {
-      if (!viewer.current?.contains(media)) media.pause();
-    };
-    for (const media of document.querySelectorAll<HTMLMediaElement>('video, audio')) hush(media);
-    const onPlay = ({ target }: Event) => hush(target as HTMLMediaElement);
-    document.addEventListener('play', onPlay, { capture: true });
-    return () => document.removeEventListener('play', onPlay, { capture: true });
-  }, [viewer]);
 }
