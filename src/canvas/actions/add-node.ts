@@ -10,8 +10,6 @@ import { report } from '../../analytics/report.ts';
 import { connectNodes } from '../../document/changes/connecting.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { besideSource, createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
-import { placeAtPoint, placeNearby } from '../../document/places/place-nodes.ts';
-import { type ScreenPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { forgetUsualModel } from '../../models/start-model.ts';
@@ -19,7 +17,7 @@ import { lastCardId } from '../focus/last-card.ts';
 import { requestPromptFocus } from '../focus/prompt-cursor.ts';
 import { middleOfView } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
-import { inFreeSight } from '../view/put-on-canvas.ts';
+import { inFreeSight, placeNewNode } from '../view/put-on-canvas.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 
 /**
@@ -71,8 +69,9 @@ function planNode(
     const given = { ...createNodeAt(type, point ?? middleOfView(), viewport), ...fields };
     const before = canvas.getNode(lastCardId() ?? '');
     const beside = before && { ...given, ...besideSource(given, before, true) };
-    const besideOrInSight = () => (beside ? placeNearby([beside], nodes) : inFreeSight([given]));
-    const [node = given] = point ? pointAt(given, point) : besideOrInSight();
+    const placeByItself = () =>
+      beside ? placeNewNode(beside) : (inFreeSight([given])[0] ?? given);
+    const node = point ? placeNewNode(given, point) : placeByItself();
     return { node, connect: () => [] };
   }
   const source = canvas.getNode(nodeIds[0] ?? '');
@@ -81,8 +80,7 @@ function planNode(
   const isFromSound = side === 'right' && isAudioNodeType(source.type);
   // While it is placed it has its source, which gives a trimmed clip its shape.
   const given = { ...(isFromSound ? withModelForSound(created) : created), ...fields };
-  const [placed = given] = point ? pointAt(given, point) : placeNearby([given], nodes);
-  const node = { ...placed, parentIds: [] };
+  const node = { ...placeNewNode(given, point), parentIds: [] };
   const all = [...nodes, node];
   return {
     node,
@@ -90,11 +88,6 @@ function planNode(
       side === 'right' ? connectNodes(ids, node.id, all) : connectNodes([node.id], source.id, all),
   };
 }
-
-const pointAt = (node: WorkflowNode, point: ScreenPoint) => {
-  const { nodes, viewport } = canvas.getState();
-  return placeAtPoint([node], nodes, toCanvas(point, viewport));
-};
 
 /** A video model that takes sound, for a clip that starts from one: most take none. */
 const withModelForSound = (node: WorkflowNode) =>

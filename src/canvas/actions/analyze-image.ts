@@ -3,14 +3,13 @@ import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
 import { timeZone } from '../../backend/time-zone.ts';
 import { createConnectedNode } from '../../document/node-factory.ts';
-import { placeAtPoint, placeNearby } from '../../document/places/place-nodes.ts';
-import { toCanvas } from '../../document/places/points.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { explainFailure } from '../../generation/node-failure.ts';
 import { getSignInIdToken } from '../../session/index.ts';
 import { rememberProject } from '../../workflow/home.ts';
 import { revealNodes } from '../view/focus.ts';
+import { placeNewNode } from '../view/put-on-canvas.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 import { withoutFailure } from './dismiss-error.ts';
 
@@ -30,21 +29,18 @@ export const analyzeImage: CanvasAction = {
     const picture = pictureOf(context);
     if (!picture) return;
     const { source, url } = picture;
-    const { viewport, nodes } = canvas.getState();
+    const { viewport } = canvas.getState();
     const place = { side: 'right', dropPoint: context.point } as const;
     const { node } = createConnectedNode('Text', source, place, viewport, {
       model: 'Text',
       textMode: 'editing',
       status: 'loading',
     });
-    const { point } = context;
-    const placed = point
-      ? placeAtPoint([node], nodes, toCanvas(point, viewport))
-      : placeNearby([node], nodes);
-    canvas.edit({ kind: 'add', nodes: placed });
-    canvas.select([node.id]);
-    revealNodes(placed, [source]);
-    void fillWithAnalysis(node.id, url);
+    const text = placeNewNode(node, context.point);
+    canvas.edit({ kind: 'add', nodes: [text] });
+    canvas.select([text.id]);
+    revealNodes([text], [source]);
+    void fillWithAnalysis(text.id, url);
   },
 };
 

@@ -1,8 +1,8 @@
 import type { NodePatch } from '../../../shared/workflow-node.ts';
 import { createConnectedNode } from '../../document/node-factory.ts';
-import { placeNearby } from '../../document/places/place-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import { revealNodes } from '../view/focus.ts';
+import { placeNewNode } from '../view/put-on-canvas.ts';
 
 const DISTANCE = 440;
 
@@ -17,10 +17,10 @@ export function createFromText(
 ) {
   const source = canvas.getNode(textId);
   if (!source) return;
-  const { viewport, nodes } = canvas.getState();
+  const { viewport } = canvas.getState();
   const { node } = createConnectedNode(type, source, { side: 'right' }, viewport);
-  const beside = { ...node, x: source.x + DISTANCE, y: source.y, prompt: source.prompt };
-  const [grown = beside] = placeNearby([beside], nodes);
+  const place = { x: source.x + DISTANCE, y: source.y };
+  const grown = placeNewNode({ ...node, ...place, prompt: source.prompt });
   canvas.edit([
     { kind: 'patch', id: source.id, patch: { textMode: 'editing', ...linkOf(node.id) } },
     { kind: 'add', nodes: [grown] },

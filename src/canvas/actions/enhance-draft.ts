@@ -1,12 +1,11 @@
 import { withGiven } from '../../../shared/models/node-choice.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { createConnectedNode } from '../../document/node-factory.ts';
-import { placeNearby } from '../../document/places/place-nodes.ts';
 import { shownGeneration } from '../../document/results/result-generations.ts';
 import { canvas } from '../../document/store.ts';
 import { startWithModel } from '../../models/start-model.ts';
 import { generateNodes } from '../../queue/index.ts';
-import { putOnCanvas } from '../view/put-on-canvas.ts';
+import { placeNewNode, putOnCanvas } from '../view/put-on-canvas.ts';
 import type { CanvasAction } from './action.ts';
 
 /** For each model that makes drafts, the model that makes the final film from them. */
@@ -31,14 +30,14 @@ export const enhanceDraft: CanvasAction = {
     const draft = canvas.getNode(nodeIds[0] ?? '');
     const model = finalModelOf(draft);
     if (!draft || !model) return;
-    const { viewport, nodes } = canvas.getState();
+    const { viewport } = canvas.getState();
     const { node } = createConnectedNode('Video', draft, { side: 'right' }, viewport, {
       ...withGiven(startWithModel('Video', model), ['model', 'resolution']),
       title: 'Enhanced Draft',
       videoMode: 'draft-enhance',
       resolution: '720p',
     });
-    putOnCanvas({ kind: 'add', nodes: placeNearby([node], nodes) });
+    putOnCanvas({ kind: 'add', nodes: [placeNewNode(node)] });
     generateNodes([node.id]);
   },
 };

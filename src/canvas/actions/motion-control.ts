@@ -3,12 +3,12 @@ import { MOTION_CONTROL_VIDEO_MODEL_IDS } from '../../../shared/models/video-mod
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
 import { getNodeHeight, getNodeWidth, NODE_GAP } from '../../document/places/node-size.ts';
-import { placeAtPoint, placeNearby } from '../../document/places/place-nodes.ts';
-import { toCanvas } from '../../document/places/points.ts';
+import { placeNearby } from '../../document/places/place-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { startWithModel } from '../../models/start-model.ts';
 import { revealNodes } from '../view/focus.ts';
+import { placeNewNode } from '../view/put-on-canvas.ts';
 import type { CanvasAction } from './action.ts';
 
 const BELOW = 56;
@@ -38,9 +38,7 @@ export const motionControl: CanvasAction = {
       title: 'Motion Control',
       videoMode: 'reference',
     });
-    const [video = node] = point
-      ? placeAtPoint([node], nodes, toCanvas(point, viewport))
-      : placeNearby([node], nodes);
+    const video = placeNewNode(node, point);
     const blank = createNodeAt('Image', { x: 0, y: 0 }, viewport);
     const below = {
       ...blank,

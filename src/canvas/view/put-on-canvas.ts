@@ -1,8 +1,13 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { centreNodesOn } from '../../document/files/pasted-nodes.ts';
-import { placeInSight, type Sight } from '../../document/places/place-nodes.ts';
-import { toCanvas } from '../../document/places/points.ts';
+import {
+  placeAtPoint,
+  placeInSight,
+  placeNearby,
+  type Sight,
+} from '../../document/places/place-nodes.ts';
+import { type ScreenPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { middleOfView, visibleArea } from '../surface/surface-element.ts';
 import { flightTarget } from './fly-to.ts';
@@ -14,6 +19,15 @@ export function putOnCanvas(change: Extract<CanvasChange, { kind: 'add' | 'add-c
   canvas.edit(change);
   canvas.select(change.nodes.map(({ id }) => id));
   revealNodes(change.nodes);
+}
+
+/** The new node where somebody has pointed, or else in the nearest room to where it stands. */
+export function placeNewNode(node: WorkflowNode, point?: ScreenPoint): WorkflowNode {
+  const { nodes, viewport } = canvas.getState();
+  const [placed = node] = point
+    ? placeAtPoint([node], nodes, toCanvas(point, viewport))
+    : placeNearby([node], nodes);
+  return placed;
 }
 
 /** The distance to the edges of the visible area. Above a card, its name needs more. */
