@@ -1,14 +1,11 @@
 import type { GatewayOrder } from '../../../shared/managed-media/options.ts';
 import { generationCancelled } from '../../../shared/services/follow-task.ts';
 import type { Upload } from '../../../shared/services/provider-status.ts';
-
-const SLOW_AFTER_MS = 3000;
-/** Smaller orders are sent in a moment. */
-const LARGE = 256 * 1024;
+import { LARGE_ORDER, watchUpload } from '../../../shared/services/watch-upload.ts';
 
 export const isLarge = ({ body }: RequestInit) =>
   (typeof body === 'string' ? body.length : body instanceof ArrayBuffer ? body.byteLength : 0) >
-  LARGE;
+  LARGE_ORDER;
 
 /**
  * Sends an order, which can be cancelled as long as the service hasn't got all of it. `fetch` doesn't tell
@@ -17,29 +14,18 @@ export const isLarge = ({ body }: RequestInit) =>
 export function sendOrder(
   url: string,
   { method = 'POST', headers, body }: GatewayOrder,
-  { cancelSignal, onSlow, onSent }: Upload,
+  upload: Upload,
 ) {
   return new Promise<Response>((answer, fail) => {
+    if (upload.cancelSignal?.aborted) return fail(generationCancelled());
     const request = new XMLHttpRequest();
     request.open(method, url);
     request.responseType = 'blob';
     for (const [name, value] of new Headers(headers)) request.setRequestHeader(name, value);
 
-    const cancel = () => request.abort();
-    let isSlow = false;
-    const timer = setTimeout(() => {
-      isSlow = true;
-      onSlow();
-    }, SLOW_AFTER_MS);
-    const endUpload = () => {
-      clearTimeout(timer);
-      cancelSignal?.removeEventListener('abort', cancel);
-    };
-    request.upload.onload = () => {
-      endUpload();
-      if (isSlow) onSent();
-    };
-    request.onloadend = endUpload;
+    const watch = watchUpload(upload, () => request.abort());
+    request.upload.onload = watch.end;
+    request.onloadend = watch.stop;
     request.onabort = () => fail(generationCancelled());
     request.onerror = () => fail(new TypeError('Failed to fetch'));
     request.onload = () => {
@@ -48,8 +34,6 @@ export function sendOrder(
       const said = { status, statusText, headers: readHeaders(request.getAllResponseHeaders()) };
       answer(new Response(isEmpty ? null : (response as Blob), said));
     };
-    if (cancelSignal?.aborted) return fail(generationCancelled());
-    cancelSignal?.addEventListener('abort', cancel);
     request.send(body as XMLHttpRequestBodyInit);
   });
 }
