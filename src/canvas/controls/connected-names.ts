@@ -1,10 +1,9 @@
 import { useShallow } from 'zustand/react/shallow';
-import { classifyInputNodes, orderFrames } from '../../../shared/models/video-mode.ts';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { parentsOf } from '../../document/inputs/connections.ts';
 import { getConnectedTexts } from '../../document/inputs/prompt.ts';
-import { getVideoSetup } from '../../document/inputs/video-setup.ts';
+import { getVideoSetup, picturesInOrder } from '../../document/inputs/video-setup.ts';
 import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { useScene } from '../../document/store.ts';
@@ -38,10 +37,8 @@ export const useConnectedPictures = (id: string): MentionCandidate[] =>
 /** An image node can also use a clip: its last frame. */
 const connectedPicturesOf = (node: WorkflowNode, index: NodeIndex) => {
   if (node.type !== 'Video') return getConnectedInputs(node, index).map(({ source }) => source);
-  const { mode, inputs } = getVideoSetup(node, index);
-  const { imageInputNodes } = classifyInputNodes(inputs);
-  const pictures = mode === 'frame-to-frame' ? orderFrames(node, imageInputNodes) : imageInputNodes;
-  return pictures.flatMap((picture) => index.get(picture?.sourceId ?? '') ?? []);
+  const pictures = picturesInOrder(node, getVideoSetup(node, index));
+  return pictures.flatMap(({ sourceId = '' }) => index.get(sourceId) ?? []);
 };
 
 /**

@@ -1,6 +1,7 @@
-import { classifyInputNodes, orderFrames } from '../../../shared/models/video-mode.ts';
+import { classifyInputNodes } from '../../../shared/models/video-mode.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { findLostInputs } from '../inputs/lost-inputs.ts';
+import { picturesInOrder } from '../inputs/video-setup.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { getNodeFeed } from './node-feed.ts';
 
@@ -50,12 +51,9 @@ export function findUnknownInput(node: WorkflowNode, nodes: NodeIndex) {
 
 /** The ids of the inputs, in the order in which they are sent. */
 function listInputs(node: WorkflowNode, nodes: NodeIndex) {
-  const { inputs, mode } = getNodeFeed(node, nodes);
-  if (node.type !== 'Video') return { image: inputs.map(({ id }) => id), video: [] };
-  const { imageInputNodes, videoInputNodes } = classifyInputNodes(inputs);
-  const pictures = mode === 'frame-to-frame' ? orderFrames(node, imageInputNodes) : imageInputNodes;
-  return {
-    image: pictures.flatMap((picture) => picture?.id ?? []),
-    video: videoInputNodes.map(({ id }) => id),
-  };
+  const feed = getNodeFeed(node, nodes);
+  const isClip = node.type === 'Video';
+  const pictures = isClip ? picturesInOrder(node, feed) : feed.inputs;
+  const clips = isClip ? classifyInputNodes(feed.inputs).videoInputNodes : [];
+  return { image: pictures.map(({ id }) => id), video: clips.map(({ id }) => id) };
 }

@@ -19,6 +19,14 @@ export function getVideoSetup(node: WorkflowNode, nodes: NodeIndex): VideoSetup 
   return { mode: resolveVideoMode({ connectedNodes: inputs, videoMode: node.videoMode }), inputs };
 }
 
+/** The pictures that a clip is made from, in the order in which they are sent. */
+export function picturesInOrder(node: Choices, { mode, inputs }: VideoSetup) {
+  const { imageInputNodes: pictures } = classifyInputNodes(inputs);
+  return mode === 'frame-to-frame'
+    ? orderFrames(node, pictures).filter((frame) => frame !== undefined)
+    : pictures;
+}
+
 interface VideoSwitch {
   id: string;
   label: string;
