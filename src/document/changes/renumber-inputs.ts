@@ -17,13 +17,14 @@ const ORDER = ['parentIds', 'frameInputs', 'videoMode'] as const;
  */
 export function renumberInputs(nodes: readonly WorkflowNode[], before: readonly WorkflowNode[]) {
   const earlier = indexNodes(before);
-  const changed = nodes.flatMap((node) => {
-    const old = earlier.get(node.id);
-    if (!old || old.prompt !== node.prompt) return [];
-    if (ORDER.every((field) => old[field] === node[field])) return [];
-    if (node.prompt.search(NAMED_INPUT) < 0) return [];
+  // Each frame of a drag asks, so most nodes are passed over by a glance.
+  const reconnected = nodes.filter(
+    (node, place) => node !== before[place] && hasOtherInputs(node, earlier.get(node.id)),
+  );
+  const changed = reconnected.flatMap((node) => {
     // An input that a stack hides for the moment comes back.
     if ([nodes, before].some((all) => findLostInputs(all).has(node.id))) return [];
+    const old = earlier.get(node.id)!;
     const [then, now] = [listInputs(old, earlier), listInputs(node, indexNodes(nodes))];
     const prompt = node.prompt.replace(NAMED_INPUT, (words, kind: 'image' | 'video', number) => {
       const medium = kind.toLowerCase() as 'image' | 'video';
@@ -38,6 +39,13 @@ export function renumberInputs(nodes: readonly WorkflowNode[], before: readonly 
   const renumbered = new Map(changed);
   return nodes.map((node) => renumbered.get(node.id) ?? node);
 }
+
+/** Whether the prompt names inputs, is the same as before, and may now mean others. */
+const hasOtherInputs = (node: WorkflowNode, old: WorkflowNode | undefined) =>
+  old !== undefined &&
+  old.prompt === node.prompt &&
+  ORDER.some((field) => old[field] !== node[field]) &&
+  node.prompt.search(NAMED_INPUT) >= 0;
 
 /** The first words in a prompt that name an input which isn't connected, such as "image 3". */
 export function findUnknownInput(node: WorkflowNode, nodes: NodeIndex) {

@@ -16,9 +16,11 @@ export function fitCards(
 ): readonly WorkflowNode[] {
   const [index, known] = [indexNodes(nodes), indexNodes(before)];
   const fitted = new Map<string, WorkflowNode>();
-  for (const [place, node] of nodes.entries()) {
-    // This runs in every frame of a drag.
-    if (node === before[place] && node.fittedWidth === undefined) continue;
+  // Each frame of a drag asks, so most nodes are passed over by a glance.
+  const concerned = nodes.filter(
+    (node, place) => node !== before[place] || node.fittedWidth !== undefined,
+  );
+  for (const node of concerned) {
     const last = known.get(node.id);
     if (node.fittedWidth === undefined && (node === last || !last)) continue;
     const fittedWidth = fitCard(node, last, index);
