@@ -63,7 +63,7 @@ const imageOptionsOf = ({ type, modelId, feed = WORDS }: Order): ImageOptions =>
 const videoOptionsOf = ({ modelId, settings, feed = WORDS }: Order): VideoOptions =>
   getVideoOptions({ modelId, resolution: settings?.resolution }, feed);
 
-export interface NumberRange {
+interface NumberRange {
   least: number;
   most: number;
 }

@@ -10,7 +10,7 @@ import {
 import { extractProviderErrorMessage } from './failures.ts';
 
 /** What a failed check says of the key. */
-export interface KeyVerdict {
+interface KeyVerdict {
   /** The service knows the key: only its account or its rights lack something. */
   isRight: boolean;
   /** The service says that the key is wrong. */

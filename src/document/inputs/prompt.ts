@@ -6,7 +6,7 @@ import { parentsOf } from './connections.ts';
  * Everything that adds text to a generation: connected texts and references, the chips, and the node
  * itself. The panel shows the same list.
  */
-export function getPromptSources(node: WorkflowNode, nodes: NodeIndex) {
+function getPromptSources(node: WorkflowNode, nodes: NodeIndex) {
   const parents = parentsOf(node, nodes);
   const sources = [
     ...parents.filter(({ type }) => type === 'Text'),
