@@ -342,6 +342,29 @@ test('the panel stays under a press, and then makes room for the card that has g
   await expect.poll(async () => (await top()) - (await lower())).toBeGreaterThan(0);
 });
 
+test('the panel waits under the resting pointer while its card shrinks, and follows once it leaves', async () => {
+  await add('image', 400, 300);
+  const panel = page.getByTestId('node-controls');
+  const top = async () => (await panel.boundingBox())!.y;
+  const before = await top();
+  await page.getByTestId('node-generate-button').hover();
+  await page.evaluate(() => {
+    const [node] = canvas.getState().nodes;
+    const patch = { status: 'loading', aspectRatio: '21:9' } as const;
+    canvas.changeWithoutUndo({ kind: 'patch', id: node!.id, patch });
+  });
+  const gap = async () => {
+    const { y, height } = (await card(0).boundingBox())!;
+    return (await top()) - y - height;
+  };
+  await expect.poll(gap).toBeGreaterThan(40);
+  // Longer than a panel waits for a second press.
+  await page.waitForTimeout(1200);
+  expect(await top()).toBe(before);
+  await page.mouse.move(900, 60);
+  await expect.poll(gap).toBeLessThan(20);
+});
+
 test('what is said of a failure moves no pressed button, also above the card', async () => {
   await add('image', 400, 400);
   await page.evaluate(() => {

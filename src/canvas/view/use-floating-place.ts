@@ -1,5 +1,6 @@
 import { type RefObject, useLayoutEffect } from 'react';
-import { type Box, type ScreenPoint, toScreen } from '../../document/places/points.ts';
+import type { Viewport } from '../../../shared/workflow-node.ts';
+import { type Box, boxesMeet, type ScreenPoint, toScreen } from '../../document/places/points.ts';
 import { onWholePixels, type Size } from '../../document/places/viewport.ts';
 import { canvas } from '../../document/store.ts';
 import { measureRoom, type Room, watchVisibleArea } from '../surface/surface-element.ts';
@@ -46,6 +47,8 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
   let size: Size;
   let room: Room;
   let settledAt: Box | undefined;
+  /** Where the control lies on the screen, and how large it is drawn. */
+  let lies = { x: 0, y: 0, drawn: 1 };
   let next: ReturnType<typeof setTimeout> | undefined;
 
   function measure() {
@@ -60,21 +63,30 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
     const box = owner();
     settledAt = box;
     if (!box) return;
-    const start = toScreen({ x: box.left, y: box.top }, viewport);
-    const end = toScreen({ x: box.right, y: box.bottom }, viewport);
+    const onScreen = boxOnScreen(box, viewport);
     const grown = scale(viewport.zoom);
     const drawn = grown * viewport.zoom;
     const { x, y, width } = place(
-      { left: start.x, top: start.y, right: end.x, bottom: end.y },
+      onScreen,
       { width: size.width * drawn, height: size.height * drawn },
       room,
       viewport.zoom,
       isSteady,
     );
-    const [dx, dy] = [(x - start.x) / viewport.zoom, (y - start.y) / viewport.zoom];
+    lies = { x, y, drawn };
+    const [dx, dy] = [(x - onScreen.left) / viewport.zoom, (y - onScreen.top) / viewport.zoom];
     element.style.transition = glides ? 'transform var(--calm) var(--ease)' : '';
     element.style.transform = `translate(${dx}px, ${dy}px) scale(${grown})`;
     element.style.width = width === undefined ? '' : `${width / drawn}px`;
+  }
+
+  /** Whether the control covers what it belongs to, or leaves the window. */
+  function isInTheWay(box: Box) {
+    const { x, y, drawn } = lies;
+    const right = x + size.width * drawn;
+    const bottom = y + size.height * drawn;
+    const onScreen = boxOnScreen(box, onWholePixels(flightTarget()));
+    return bottom > room.surface.bottom || boxesMeet({ left: x, top: y, right, bottom }, onScreen);
   }
 
   /** Places the control again, as soon as nobody is about to press something in it. */
@@ -83,6 +95,8 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
     const isInPlace = box?.left === settledAt?.left && box?.top === settledAt?.top;
     const wait = use.remainingMs();
     if (!isInPlace) settle();
+    // Whoever waits for a result with the pointer on a button presses it again without looking.
+    else if (box && use.isRestedOn() && !isInTheWay(box)) return;
     else if (wait <= 0) settle({ isSteady: use.isWriting(), glides: true });
     else {
       clearTimeout(next);
@@ -117,15 +131,23 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
   };
 }
 
+function boxOnScreen({ left, top, right, bottom }: Box, viewport: Viewport): Box {
+  const start = toScreen({ x: left, y: top }, viewport);
+  const end = toScreen({ x: right, y: bottom }, viewport);
+  return { left: start.x, top: start.y, right: end.x, bottom: end.y };
+}
+
 /** Watches how a person uses a control, which must not move away from under the pointer. */
 function watchUse(element: HTMLElement, onLeave: () => void) {
   let isPressed = false;
+  let isOver = false;
   let isWriting = false;
   let heldUntil = 0;
   const listening = new AbortController();
   const { signal } = listening;
   const onTouch = ({ type, buttons }: PointerEvent) => {
     isPressed = type !== 'pointerup' && buttons > 0;
+    isOver = true;
     isWriting = false;
     heldUntil = performance.now() + HOLD_MS;
   };
@@ -133,6 +155,7 @@ function watchUse(element: HTMLElement, onLeave: () => void) {
     element.addEventListener(type, onTouch, { signal });
   const leave = () => {
     isPressed = false;
+    isOver = false;
     heldUntil = 0;
     onLeave();
   };
@@ -145,6 +168,8 @@ function watchUse(element: HTMLElement, onLeave: () => void) {
   element.addEventListener('input', onWrite, { signal });
   return {
     isWriting: () => isWriting,
+    /** Whether the pointer was moved there last and has stayed. */
+    isRestedOn: () => isOver && !isWriting,
     /** How long the control has to stay where it is. */
     remainingMs: () => (isPressed ? HOLD_MS : heldUntil - performance.now()),
     stop: () => listening.abort(),
