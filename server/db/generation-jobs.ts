@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { DatabaseSync, SQLInputValue, SQLOutputValue } from 'node:sqlite';
 import { Failure } from '../../shared/failure.ts';
 import { asObject, listOf } from '../../shared/fields.ts';
+import { parseJson } from '../../shared/parse-json.ts';
 import type { AppDatabase } from './database.ts';
 import {
   GENERATION_JOB_STATUSES,
@@ -10,7 +11,6 @@ import {
   type JobMetadata,
 } from './generation-job.ts';
 import { type HealthThresholds, healthReport } from './generation-job-health.ts';
-import { parseJson } from './parse-json.ts';
 import { inTransaction } from './transaction.ts';
 
 export type { GenerationJob };

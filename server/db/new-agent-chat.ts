@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import type { DatabaseSync, SQLOutputValue } from 'node:sqlite';
 import { Failure } from '../../shared/failure.ts';
 import { asObject, listOf, textOf } from '../../shared/fields.ts';
+import { parseJson } from '../../shared/parse-json.ts';
 import type { AppDatabase } from './database.ts';
-import { parseJson } from './parse-json.ts';
 
 const ROLES = ['user', 'assistant', 'tool'] as const;
 

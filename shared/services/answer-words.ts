@@ -1,4 +1,5 @@
 import { isObject } from '../fields.ts';
+import { parseJson } from '../parse-json.ts';
 
 /** The fields of an answer that repeat the order, or name things that have nothing to do with its reason. */
 const NOT_THE_REASON =
@@ -10,14 +11,7 @@ const LONGEST = 4000;
 const QUOTED_PROMPT = /(?<=\bprompt\W{1,2})(?:"[^"]*"|'.*?'(?!\p{L})|“[^”]*”)/giu;
 
 /** The answer of another service, which some repeat as a text; undefined for other texts. */
-function answerIn(text: string): unknown {
-  if (!/^\s*[{[]/.test(text)) return undefined;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
+const answerIn = (text: string) => (/^\s*[{[]/.test(text) ? parseJson(text) : undefined);
 
 /** All texts in an answer that may tell its reason, whatever their fields are called. */
 function textsIn(value: unknown, depth = 0): string[] {

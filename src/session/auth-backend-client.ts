@@ -8,6 +8,7 @@ import { Failure, messageOf } from '../../shared/failure.ts';
 import { connectionAdviceIn } from '../../shared/failure-text.ts';
 import { asObject, type Fields, fieldsOf, filledTextOf } from '../../shared/fields.ts';
 import type { Payload } from '../../shared/ipc-contracts.ts';
+import { parseJson } from '../../shared/parse-json.ts';
 import { accountRefusal, isRefusedOnTheWay } from '../../shared/services/account-refusal.ts';
 import { voiceFileName } from '../../shared/voice-file-name.ts';
 import { forgetManagedSession, prepareManagedSession } from '../backend/browser/managed-session.ts';
@@ -237,14 +238,6 @@ export function createWebAuthClient(baseUrl: string): AuthBackendClient {
         body: JSON.stringify(progress),
       }),
   };
-}
-
-function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }
 
 interface Upload {

@@ -1,4 +1,5 @@
 import { type Dispatcher, ProxyAgent, type RequestInit, type Response } from 'undici';
+import { parseJson } from '../../../shared/parse-json.ts';
 import { fetchPublicly } from '../../utils/public-fetch.ts';
 import { refuseBehindProxy, userProxy } from '../../utils/user-proxy.ts';
 
@@ -62,12 +63,7 @@ export async function fetchJsonWithTimeout(
     await response.body?.cancel();
     return undefined;
   }
-  const text = await readLimitedText(response, MAX_JSON_BYTES);
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
+  return parseJson(await readLimitedText(response, MAX_JSON_BYTES));
 }
 
 /** Reads the body as text up to a size limit, or until `seenEnough` returns true. */

@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, numberOf, textOf } from '../../../shared/fields.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import {
   type OrderWatch,
   paidRequest,
@@ -7,7 +8,7 @@ import {
 } from '../../../shared/services/paid-request.ts';
 import { isAboutAccount, SERVICE_UNAVAILABLE } from '../../../shared/services/refusals.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
-import { askService, parseJson } from '../providers/ask-service.ts';
+import { askService } from '../providers/ask-service.ts';
 
 export const openRouterAddress = (path: string) =>
   withoutTrailingSlashes(

@@ -1,4 +1,5 @@
 import type { FormData } from 'undici';
+import { parseJson } from '../../../shared/parse-json.ts';
 import { retryAfterOf } from '../../../shared/services/http.ts';
 import type { Upload } from '../../../shared/services/provider-status.ts';
 import { networkRefusal } from '../../../shared/services/refusals.ts';
@@ -85,13 +86,4 @@ const LONGEST_PREVIEW = 300;
 export function previewOf(text: string) {
   const [, title] = /<title[^>]*>([^<]*)/i.exec(text) ?? [];
   return (title ?? (/^\s*</.test(text) ? '' : text)).trim().slice(0, LONGEST_PREVIEW);
-}
-
-/** The parsed text; undefined when it isn't JSON. */
-export function parseJson(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

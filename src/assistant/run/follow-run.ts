@@ -1,6 +1,7 @@
 import { buildAgentToolNodeLabels } from '../../../shared/agent/agent-node-labels.ts';
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type { AgentRunEvent } from '../../../shared/agent/run.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import { pause } from '../../../shared/pause.ts';
 import { timeZone } from '../../backend/time-zone.ts';
 import { finishMessages, followAnswer } from '../trace/messages.ts';
@@ -156,10 +157,4 @@ export function createRunFollower(parts: Parts) {
   return { follow, end, leave };
 }
 
-function readEvent(data: string): AgentRunEvent | undefined {
-  try {
-    return JSON.parse(data);
-  } catch {
-    return undefined;
-  }
-}
+const readEvent = (data: string) => parseJson(data) as AgentRunEvent | undefined;

@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
-import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
+import { asObject, type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import { POLICY_SENTENCE, REVE_ERROR_CODES } from '../../../shared/reve-errors.ts';
 import { fetchBesidePage } from './fetch-beside-page.ts';
 
@@ -34,7 +35,7 @@ export async function parseBackendResponse<Answer>(
 ): Promise<Answer> {
   if (answer.ok) return answer.json();
   const text = await answer.text().catch(() => '');
-  const payload = parseJson(text);
+  const payload = asObject(parseJson(text));
   const { providerError, code, resetAt, limit } = fieldsOf(payload);
   const message = (payload ? reasonOf(payload) || text : wordsOf(text, answer.status)) || fallback;
   const isRefusedPicture = POLICY.test(message);
@@ -50,15 +51,6 @@ export async function parseBackendResponse<Answer>(
     ...(typeof resetAt === 'string' && { resetAt }),
     ...(typeof limit === 'number' && { limit }),
   });
-}
-
-function parseJson(text: string): Fields | undefined {
-  try {
-    const value = JSON.parse(text);
-    return value && typeof value === 'object' ? value : undefined;
-  } catch {
-    return undefined;
-  }
 }
 
 function reasonOf({ error }: Fields) {

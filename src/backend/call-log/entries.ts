@@ -1,7 +1,8 @@
 import { withoutUndefined } from '../../../shared/fields.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import { forgetWithAccount } from '../kept-for-account.ts';
 import { typeOf } from './describe-call.ts';
-import { parse, redactApiLogValue } from './redact.ts';
+import { redactApiLogValue } from './redact.ts';
 
 /** A logged call to an AI service. */
 export interface ApiLogEntry {
@@ -44,7 +45,7 @@ type Listener = (entries: readonly ApiLogEntry[]) => void;
 const listeners = new Set<Listener>();
 
 function normalize(entry: ApiLogEntry): ApiLogEntry {
-  const type = entry.type ?? typeOf(entry.operation, parse(entry.requestPayload ?? ''));
+  const type = entry.type ?? typeOf(entry.operation, parseJson(entry.requestPayload ?? ''));
   return redactApiLogValue(withoutUndefined({ ...entry, type })) as ApiLogEntry;
 }
 
@@ -54,7 +55,7 @@ const texts = new WeakMap<ApiLogEntry, string>();
 
 export function getApiLogEntries(): readonly ApiLogEntry[] {
   if (!entries) {
-    const stored = parse(read());
+    const stored = parseJson(read());
     entries = Array.isArray(stored) ? stored.map(normalize) : [];
   }
   return entries;

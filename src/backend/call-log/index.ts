@@ -1,8 +1,9 @@
 import { messageOf } from '../../../shared/failure.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import { watchAccount } from '../kept-for-account.ts';
 import { commentOf, describeRequest, isPending, type LoggedOperation } from './describe-call.ts';
 import { type ApiLogEntry, appendApiLogEntry } from './entries.ts';
-import { parse, redactApiLogValue, toPayloadText } from './redact.ts';
+import { redactApiLogValue, toPayloadText } from './redact.ts';
 
 export {
   type ApiLogEntry,
@@ -107,7 +108,7 @@ export function installApiRequestLogging() {
         url,
         requestHeaders: headersOf(init?.headers ?? given?.headers),
       },
-      typeof body === 'string' ? (parse(body) ?? body) : body && String(body),
+      typeof body === 'string' ? (parseJson(body) ?? body) : body && String(body),
     );
     try {
       const answer = await send(input, init);
@@ -115,7 +116,7 @@ export function installApiRequestLogging() {
         .clone()
         .text()
         .catch(() => '');
-      const content = parse(text) ?? text;
+      const content = parseJson(text) ?? text;
       const pending = answer.status === 202 || isPending(content);
       end({
         status: answer.status,

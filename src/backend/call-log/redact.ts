@@ -1,3 +1,5 @@
+import { parseJson } from '../../../shared/parse-json.ts';
+
 const LONGEST = 12_000;
 const CUT = '\n... [truncated]';
 
@@ -22,7 +24,7 @@ export function redactApiLogValue(value: unknown, key = ''): unknown {
 function redactText(text: string, key: string): string {
   if (MEDIA_KEY.test(key)) return `[media omitted: ${text.length} chars]`;
   if (PAYLOAD_KEY.test(key) && /^\s*[[{]/.test(text)) {
-    const parsed = parse(text);
+    const parsed = parseJson(text);
     if (parsed !== undefined) return toPayloadText(parsed);
   }
   if (text.startsWith('data:')) return `[data URL omitted: ${text.length} chars]`;
@@ -32,14 +34,6 @@ function redactText(text: string, key: string): string {
 }
 
 const cut = (text: string) => (text.length > LONGEST ? text.slice(0, LONGEST) + CUT : text);
-
-export function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
 
 /** The body of a request or an answer as a text for the log. */
 export function toPayloadText(value: unknown): string {

@@ -1,5 +1,6 @@
 import { Failure } from '../../../../shared/failure.ts';
 import { asObject } from '../../../../shared/fields.ts';
+import { parseJson } from '../../../../shared/parse-json.ts';
 import { isRefusedOnTheWay } from '../../../../shared/services/account-refusal.ts';
 import { buildAuthHeaders } from '../../../../shared/services/auth-headers.ts';
 
@@ -26,17 +27,9 @@ export async function askAccountService(
     ...request,
     headers: buildAuthHeaders(idToken, headers, timezone),
   });
-  const body = objectOf(await response.text());
+  const body = asObject(parseJson(await response.text()));
   if (isRefusedOnTheWay(response.status, body)) {
     throw new Error(`HTTP ${response.status} from somebody on the way`);
   }
   return { response, body: body ?? {} };
-}
-
-function objectOf(text: string) {
-  try {
-    return asObject(JSON.parse(text));
-  } catch {
-    return undefined;
-  }
 }
