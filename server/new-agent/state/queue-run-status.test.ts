@@ -108,7 +108,7 @@ test.each<{
     queued: [{ nodeId: 'a', status: 'running' }],
     attempts: [{ jobId: 'q:a', status: 'failed', errorMessage: 'The prompt is too long.' }],
     status: 'failed',
-    job: { error: 'The prompt is too long.' },
+    job: { error: 'The prompt is too long. Shorten the prompt, then retry.' },
   },
   {
     name: 'all wait for the person',

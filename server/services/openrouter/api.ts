@@ -58,10 +58,11 @@ async function ask(
       isFree: true,
     });
   }
-  throw new Failure(`${label} failed: ${(answer && reasonIn(answer)) || `HTTP ${statusCode}`}`, {
+  const reason = answer && reasonIn(answer);
+  throw new Failure(`${label} failed: ${reason || `HTTP ${statusCode}`}`, {
     statusCode: ok ? (numberOf(error?.code) ?? 502) : statusCode,
     retryAfterMs,
-    ...(answer && { providerError: answer.error ?? answer }),
+    ...(answer && { providerError: error ? { ...error, message: reason } : answer }),
     // OpenRouter charges only for results.
     isFree: numberOf(error?.code) !== undefined,
   });
