@@ -53,6 +53,7 @@ test('a question about a document and a clip is answered from what is in them', 
   await find('context-menu-item-text').click();
   await find('ask-morly-button').click();
   await find('new-agent-document-upload').click();
+  await focused('new-agent-prompt-input');
   const cards = find('agent-attachment-card');
   await cards.nth(1).waitFor(PATIENCE);
   await ask('What is this about? sandbox:attached');
@@ -267,6 +268,7 @@ test('somebody dictates while an answer streams, and says it next', async () => 
   await find('new-agent-prompt-input').getByText('This is the sandbox, which records').waitFor();
   // The answer has not ended over it, and until then nothing more can be sent.
   await find('new-agent-prompt-input').press('Enter');
+  await find('new-agent-why-not-sent').getByText('Morly is still working.').waitFor();
   await find('new-agent-cancel-run').click();
   await find('new-agent-prompt-input').press('Enter');
   await answer().getByText('This is the sandbox, which records').waitFor();

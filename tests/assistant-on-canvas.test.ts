@@ -151,6 +151,12 @@ test('a copy that the assistant makes is not left under its panel', async () => 
     return x + width < panel!.x;
   };
   await expect.poll(isClear).toBe(true);
+
+  // The panel gives the keys back, but not to the card that had them before.
+  await find('new-agent-prompt-input').press('Escape');
+  await find('new-agent-panel').waitFor({ state: 'detached' });
+  expect(await copy.getAttribute('data-selected')).toBe('true');
+  await find('ask-morly-button').click();
 });
 
 const makeLake = {
@@ -181,6 +187,9 @@ test('a question is seen while the panel is closed, and counts what is left when
   await letAssistantCall({ name: 'deleteNodes', input: { targets } });
   const question = find('new-agent-generation-approval');
   await question.getByText('2 nodes').waitFor();
+  await find('new-agent-prompt-input').fill('yes');
+  await press('Enter');
+  await find('new-agent-why-not-sent').getByText('Answer the question above first.').waitFor();
   // The long name pushes no answer out of the panel.
   const panel = await find('new-agent-panel').boundingBox();
   const answer = await find('new-agent-generation-approve').boundingBox();

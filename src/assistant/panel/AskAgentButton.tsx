@@ -42,10 +42,6 @@ export function AskAgentButton() {
         openChat();
       }}
       {...takeDroppedFiles}
-      onDrop={(event) => {
-        takeDroppedFiles.onDrop(event);
-        openChat();
-      }}
     >
       <span aria-hidden="true">Ask Morly</span>
       {questions > 0 && (

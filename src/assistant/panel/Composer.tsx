@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useEffect, useRef } from 'react';
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { useOpenView } from '../../ui/open-view.ts';
 import { PromptInput, PromptInputHeader } from '../../ui/prompt-input/prompt-input.tsx';
@@ -17,8 +17,10 @@ import { sendDraft } from '../composer/send-draft.ts';
 import { useSlashMenu } from '../composer/use-slash-menu.ts';
 import { useModelTags } from '../model-tags.ts';
 import { attach, detach, useDraft, writeDraft } from '../run/draft.ts';
+import { isGenerationApprovalCard } from '../trace/tool-cards.ts';
 import { ComposerFooter } from './ComposerFooter.tsx';
 import styles from './composer.module.css';
+import { useConversation } from './use-conversation.ts';
 
 /** From this width on, the buttons below the field have room for their text. */
 const ROOMY = 408;
@@ -28,6 +30,10 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
   const { text, cursorIndex, attachments } = useDraft();
   const editor = useRef<HTMLDivElement>(null);
   const voice = useVoiceInput();
+  const isEmpty = !text.trim() && attachments.length === 0;
+  const isRunning = useConversation((state) => state.isRunning);
+  /** What the person has tried to send while the assistant was working. */
+  const [textTooEarly, setTextTooEarly] = useState<string>();
   const menu = useSlashMenu({
     editor,
     text,
@@ -64,6 +70,7 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
       menu.allow();
       writeAndReturn(removed.value, removed.cursorIndex);
     } else if (event.key === 'Enter' && !event.shiftKey) {
+      setTextTooEarly(isRunning && !isEmpty ? text : undefined);
       void sendDraft();
     } else {
       return;
@@ -132,11 +139,23 @@ export function Composer({ panelWidth }: { panelWidth: number }) {
           />
         )}
       </div>
+      {isRunning && textTooEarly === text && <WhyNotSent />}
       <ComposerFooter
-        isEmpty={!text.trim() && attachments.length === 0}
+        isEmpty={isEmpty}
         isDictating={voice.isBusy}
         onDictate={voice.supported ? voice.start : undefined}
       />
     </PromptInput>
+  );
+}
+
+function WhyNotSent() {
+  const isAsked = useConversation(({ toolCards }) => toolCards.some(isGenerationApprovalCard));
+  return (
+    <p role="status" className={styles.whyNotSent} data-testid="new-agent-why-not-sent">
+      {isAsked
+        ? 'Answer the question above first.'
+        : 'Morly is still working. Send this when it has finished.'}
+    </p>
   );
 }

@@ -1,6 +1,7 @@
 import { Brain, Hand, Mic, Paperclip, Square } from 'lucide-react';
 import { useRef } from 'react';
 import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
+import { openChat } from '../../ui/open-view.ts';
 import {
   PromptInputButton,
   PromptInputFooter,
@@ -59,7 +60,12 @@ export function ComposerFooter({ isEmpty, isDictating, onDictate }: ComposerFoot
             aria-label="Upload files"
             data-testid="new-agent-document-upload"
             disabled={isRunning || isAttaching}
-            onClick={() => (picker.current ? picker.current.click() : attachFilesToComposer())}
+            onClick={() => {
+              // The cursor waits in the text field for what is written about the files.
+              openChat();
+              if (picker.current) picker.current.click();
+              else attachFilesToComposer();
+            }}
           >
             {isAttaching ? <Spinner size={14} /> : <Paperclip size={16} aria-hidden />}
           </PromptInputButton>

@@ -2,6 +2,7 @@ import type { DragEvent } from 'react';
 import { readDropped } from '../../canvas/uploads/dropped-content.ts';
 import { showAlert } from '../../ui/alerts.tsx';
 import { promiseDrop } from '../../ui/drop-place.ts';
+import { openChat } from '../../ui/open-view.ts';
 import { assistant } from '../assistant.ts';
 import { attachFilesToComposer, useAttaching } from '../composer/attach-files.ts';
 
@@ -28,5 +29,7 @@ export const takeDroppedFiles = {
     if (folders.length > 0) showAlert("A folder can't be attached. Drop its files instead.");
     if (files.length > 0 && !assistant.store.getState().isRunning)
       void attachFilesToComposer(files);
+    // Whoever attaches something goes on by writing about it.
+    openChat();
   },
 };

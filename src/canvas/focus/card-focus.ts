@@ -226,9 +226,11 @@ function follow({ target, relatedTarget }: FocusEvent) {
   if (isLedByKeys() && !isTextEntryTarget(target)) unmarkWords();
   if (!id) return;
   if (isArriving) return goToNode(nodeToReturnTo() ?? id);
+  const isChosen = isNodeSelected(canvas.getState(), id) || useGestures.getState().connection;
+  // A panel that is closed gives the keys back to the card that had them. Another may be selected by now.
+  if (lastKey === 'Escape' && !isChosen) return focusSelection();
   rememberCard(id);
   measureRing();
-  const isChosen = isNodeSelected(canvas.getState(), id) || useGestures.getState().connection;
   if (isLedByKeys() && !isChosen) canvas.select([id]);
 }
 
