@@ -37,6 +37,9 @@ const LOST_AT_CLOUDFLARE = [520, 524];
 /** The code of errors after which nobody knows whether the order was carried out. */
 export const ANSWER_LOST = 'SERVICE_ANSWER_LOST';
 
+/** The details of errors for a service that was never reached, so that nothing was ordered. */
+export const NEVER_REACHED = { code: 'SERVICE_UNREACHABLE', statusCode: 503 };
+
 /** The longest time, in all, that a request waits for a service that asks to try again later. */
 export const LONGEST_WAIT_MS = 10 * 60_000;
 
@@ -182,7 +185,7 @@ function connectionFailure(service: string, cause: unknown) {
   return wasUnreachable(cause)
     ? new Failure(
         `Couldn't reach ${service}, so nothing was ordered. ${connectionAdvice(cause) ?? 'Check your connection and try again.'}`,
-        { code: 'SERVICE_UNREACHABLE', statusCode: 503, cause },
+        { ...NEVER_REACHED, cause },
       )
     : new Failure(
         `The connection to ${service} broke before it answered. ${MAY_HAVE_BEEN_CHARGED}`,

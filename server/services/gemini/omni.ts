@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { filledTextOf } from '../../../shared/fields.ts';
+import { NEVER_REACHED } from '../../../shared/services/paid-request.ts';
 import type { ProviderGeneration } from '../../../shared/workflow-node.ts';
 import { parseDataUrl } from '../../utils/data-url.ts';
 import { resolveMediaToBase64 } from '../library/imageHelpers.ts';
@@ -23,7 +24,6 @@ import {
 const LONGEST_ORDER_MS = 20 * 60_000;
 const NOT_SENT =
   "Your video didn't reach Google, so nothing was ordered. Check your connection and try again.";
-const UNREACHABLE = { code: 'SERVICE_UNREACHABLE', statusCode: 503 };
 const NO_VIDEO = 'Gemini Omni response did not include video data or a video URI';
 
 export async function generateGeminiOmniVideo(request: GeminiOmniRequest) {
@@ -117,7 +117,7 @@ function dataUrlToInteractionImagePart(dataUrl: string) {
 async function omniVideoPart(call: GoogleCall, dataUrl: string, label: string) {
   const name = `morlavex-omni-${label}-${Date.now()}.mp4`;
   const file = await uploadDataUrlToGeminiFile(call, dataUrl, name).catch((cause) => {
-    throw cause instanceof Failure ? cause : new Failure(NOT_SENT, { ...UNREACHABLE, cause });
+    throw cause instanceof Failure ? cause : new Failure(NOT_SENT, { ...NEVER_REACHED, cause });
   });
   const { uri, mimeType, mime_type } = file;
   return { type: 'video', uri, mime_type: mimeType ?? mime_type ?? 'video/mp4' };

@@ -1,6 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import { ALREADY_RUNNING } from '../../../shared/generation-answers.ts';
 import { generationCancelled } from '../../../shared/services/follow-task.ts';
+import { NEVER_REACHED } from '../../../shared/services/paid-request.ts';
 import { orderIdOf } from '../../../shared/variation-jobs.ts';
 import { writeBeforeOrder } from '../../db/write-before-order.ts';
 import { withinTime } from '../../utils/within-time.ts';
@@ -16,9 +17,6 @@ import { type GenerationKind, type GenerationRun, type SentRequest, startRun } f
 import { answerFailure } from './run-failure.ts';
 import { saveRunResults } from './run-results.ts';
 import { setTrackedStatus, startTracking, stopTracking } from './tracked-run.ts';
-
-/** The code of errors before which nothing was ordered. */
-const SERVICE_UNREACHABLE = 'SERVICE_UNREACHABLE';
 
 const describeBusy = (type: 'image' | 'video') =>
   `${type === 'video' ? 'A video' : 'An image'} generation is ${ALREADY_RUNNING}. Wait for it to finish before starting another run.`;
@@ -73,7 +71,7 @@ export function createGenerationHandler<
     return generate(run, letNextBegin)
       .catch((error) => {
         const isUploadCancelled =
-          run.signals?.cancelSignal?.aborted && error.code === SERVICE_UNREACHABLE;
+          run.signals?.cancelSignal?.aborted && error.code === NEVER_REACHED.code;
         throw isUploadCancelled ? generationCancelled() : error;
       })
       .finally(letNextBegin);

@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, textOf } from '../../../shared/fields.ts';
+import { NEVER_REACHED } from '../../../shared/services/paid-request.ts';
 import { readDataUrl } from '../../utils/data-url.ts';
 import { refusePrivateIp } from '../../utils/public-address.ts';
 import { fetchPublicly } from '../../utils/public-fetch.ts';
@@ -58,8 +59,7 @@ async function toPublicAddress(media: string, apiKey: string, cancelSignal?: Abo
 
 const notOrdered = (cause: unknown) =>
   new Failure('The connection to Pika broke, and nothing was ordered. Try again.', {
-    code: 'SERVICE_UNREACHABLE',
-    statusCode: 503,
+    ...NEVER_REACHED,
     cause,
   });
 

@@ -1,4 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
+import { NEVER_REACHED } from '../../../shared/services/paid-request.ts';
 
 interface RefusedUpload {
   statusCode: number;
@@ -13,5 +14,5 @@ interface RefusedUpload {
 export const inputNotUploaded = (service: string, cause: unknown, refusal?: RefusedUpload) =>
   new Failure(
     `An input couldn't be uploaded to ${service}, so nothing was ordered.${refusal ? '' : ' Check your connection and try again.'}`,
-    refusal ? { ...refusal, cause } : { code: 'SERVICE_UNREACHABLE', statusCode: 503, cause },
+    refusal ? { ...refusal, cause } : { ...NEVER_REACHED, cause },
   );

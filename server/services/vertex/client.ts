@@ -1,6 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import type { Fields } from '../../../shared/fields.ts';
 import {
+  NEVER_REACHED,
   type OrderWatch,
   paidRequest,
   type Upload,
@@ -68,7 +69,7 @@ export function createClient(serviceAccountJson: string, location: Location) {
         const { statusCode = cause instanceof Failure ? 400 : 503 } = cause;
         if (statusCode < 500) throw cause;
         const message = `Couldn't reach ${SERVICE}, so nothing was ordered. Check your connection and try again.`;
-        throw new Failure(message, { code: 'SERVICE_UNREACHABLE', statusCode: 503, cause });
+        throw new Failure(message, { ...NEVER_REACHED, cause });
       });
       const pay = (upload: Upload) => send(token, `${project}/${path}`, body, undefined, upload);
       return paidRequest(SERVICE, pay, { onStatus, cancelSignal });
