@@ -27,7 +27,7 @@ Object.assign(window, {
   loadAgents: () => import('../agents/index.ts'),
   loadComposer: () => import('../ui/prompt-input/sample-page.tsx'),
   loadVideoFrames: () => import('../generation/video-frames.ts'),
-  loadAccount: () => import('../canvas-page-surroundings.ts'),
+  loadSurroundings: () => import('../canvas-page-surroundings.ts'),
 });
 createRoot(document.getElementById('root') as HTMLElement).render(
   <>

@@ -66,7 +66,7 @@ export function preparePage() {
 
   /** Whether something happens by itself: an order, the one after it, or the last picture of a new clip. */
   function isBusy() {
-    const { jobs } = account.generationQueue.store.getState();
+    const { jobs } = surroundings.generationQueue.store.getState();
     const isOpen = ({ status }) => status === 'queued' || status === 'running';
     // The others wait for an input, which may never come.
     const hasInputs = (id) =>
@@ -275,12 +275,12 @@ export function preparePage() {
 
   /** The cards in the queue that wait until somebody presses "Generate". */
   const listHeldIds = () =>
-    account.generationQueue.store
+    surroundings.generationQueue.store
       .getState()
       .jobs.filter((job) => job.status === 'queued' && job.held)
       .map(({ nodeId }) => nodeId);
 
-  const runQueue = () => account.generateNodes(listHeldIds());
+  const runQueue = () => surroundings.generateNodes(listHeldIds());
 
   const writeText = async (id, prompt) => {
     canvas.edit({ kind: 'patch', id, patch: { prompt } });
@@ -297,11 +297,14 @@ export function preparePage() {
 
   /** Opens a project as it was saved. */
   async function openProject({ workflowId, ...saved }) {
-    const document = { ...account.readDocument(saved), viewport: { x: 480, y: 60, zoom: 0.35 } };
-    await account.loadQueue(workflowId);
+    const document = {
+      ...surroundings.readDocument(saved),
+      viewport: { x: 480, y: 60, zoom: 0.35 },
+    };
+    await surroundings.loadQueue(workflowId);
     canvas.open(document, { workflowId, revision: 1 });
     canvas.settle();
-    account.resumeGenerations();
+    surroundings.resumeGenerations();
     await rest();
   }
 
@@ -311,7 +314,7 @@ export function preparePage() {
     const url = resultUrls?.at(-1) ?? resultUrl;
     const item = { id, filename: id, createdAt: '', prompt, url };
     const [kind, model] = type === 'Video' ? ['videos', videoModel] : ['images', imageModel];
-    await account.placeFromHistory(kind, { ...item, type: kind, model });
+    await surroundings.placeFromHistory(kind, { ...item, type: kind, model });
     await rest();
   }
 
@@ -319,9 +322,12 @@ export function preparePage() {
   async function placeBlueprint(id) {
     const group = { id: 'group', label: 'Blueprint', nodeIds: [id] };
     const members = [{ ...canvas.getNode(id), groupId: group.id }];
-    const stored = { id: 'blueprint', ...account.describeBlueprint(group, members) };
+    const stored = { id: 'blueprint', ...surroundings.describeBlueprint(group, members) };
     const { x, y } = canvas.getNode(id);
-    const { nodes } = account.placeBlueprint(account.readBlueprint(stored), { x, y: y + 700 });
+    const { nodes } = surroundings.placeBlueprint(surroundings.readBlueprint(stored), {
+      x,
+      y: y + 700,
+    });
     canvas.edit({ kind: 'add', nodes: nodes.map(({ groupId: _, ...node }) => node) });
     canvas.select(nodes.map((node) => node.id));
     await rest();
@@ -329,10 +335,10 @@ export function preparePage() {
 
   /** The ids of the recipes of the node library that the present keys can pay for. */
   const listRecipes = () =>
-    account.NODE_LIBRARY_ENTRIES.filter(account.canRunRecipe).map(({ id }) => id);
+    surroundings.NODE_LIBRARY_ENTRIES.filter(surroundings.canRunRecipe).map(({ id }) => id);
 
   async function placeRecipe(id) {
-    account.placeRecipe(account.NODE_LIBRARY_ENTRIES.find((entry) => entry.id === id));
+    surroundings.placeRecipe(surroundings.NODE_LIBRARY_ENTRIES.find((entry) => entry.id === id));
     await rest();
   }
 
@@ -343,7 +349,7 @@ export function preparePage() {
 
   /** Has keys for these providers. That for `checked` was typed anew, and its provider looks at it. */
   const putKeys = (ids, checked) =>
-    account.putProviders(
+    surroundings.putProviders(
       Object.fromEntries(
         ids.map((id) => [id, { status: id === checked ? 'validating' : 'valid', keyValues: {} }]),
       ),
@@ -351,12 +357,12 @@ export function preparePage() {
 
   /** Says how the account stands that pays for the models of Morlavex. */
   const setAccount = (status) =>
-    account.session.store.setState({
+    surroundings.session.store.setState({
       session: { managedProvider: { status } },
       isConfirmed: true,
     });
 
-  const switchOn = (ids) => account.writeEnabledModelIds(new Set(ids));
+  const switchOn = (ids) => surroundings.writeEnabledModelIds(new Set(ids));
 
   function listNodes() {
     const held = listHeldIds();
@@ -418,14 +424,14 @@ export function preparePage() {
     switchOn,
     listNodes,
     callTool,
-    forget: () => account.resetSessionModelMemory(),
+    forget: () => surroundings.resetSessionModelMemory(),
     selected: () => canvas.getState().selectedNodeIds,
     countSteps,
     hold(isNowHeld) {
       isHeld = isNowHeld;
     },
     async signIn() {
-      window.account = await loadAccount();
+      window.surroundings = await loadSurroundings();
       setAccount('ready');
     },
   };
