@@ -71,15 +71,19 @@ function isLeftToCanvas(event: KeyboardEvent, action: CanvasAction) {
 }
 
 /**
- * Takes back what was written in the focused text. Answers whether there is nothing to take back in the text
- * of a card, such as a new one.
+ * Takes back what was written in the focused text. Answers whether there is nothing to take back in it although
+ * undo there may mean the canvas: in the text of a card, such as a new one, and in a panel, such as the
+ * assistant's after a message was sent.
  */
 function isLeftByText(event: KeyboardEvent, action: CanvasAction) {
   const { activeElement } = document;
   if (!hasOwnHistory(activeElement)) return false;
   event.preventDefault();
   const direction = action === canvasActions.undo ? 'past' : 'future';
-  return !travelInField(activeElement, direction) && cardIdOf(activeElement) !== undefined;
+  const isNearCanvas =
+    cardIdOf(activeElement) !== undefined ||
+    (ownsKeys(activeElement) && !ownsKeys(activeElement, { isUndo: true }));
+  return !travelInField(activeElement, direction) && isNearCanvas;
 }
 
 /** Listens for shortcuts before any other element does. Returns the function that stops listening. */
