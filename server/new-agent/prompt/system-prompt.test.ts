@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
+import { getImageOptions } from '../../../shared/models/image-choices.ts';
+import { MORLAVEX_MANAGED_MEDIA_MODELS } from '../../../shared/morlavex-managed-models.ts';
 import type { WorkflowAgentState } from '../state/workflow-agent-state-types.ts';
 import { buildNewAgentSystemPrompt, type PromptInputs } from './system-prompt.ts';
 
@@ -108,6 +110,15 @@ test('each enabled model is told with what it offers', () => {
     '- fal > Reel | id=reel | kind=video | aliases=r,s | ratios=16:9,1:1 | resolutions=none | durations=5,10 | inputModes=text,reference | maxReferenceImages=3',
   ]);
   expect(lines.join()).toContain('default: brush for images, reel for videos');
+});
+
+test('the fewer shapes of pictures that the account makes from others are told before an order', () => {
+  const rule = linesFor({}).find((line) => line.startsWith('From connected pictures'));
+  for (const { id } of MORLAVEX_MANAGED_MEDIA_MODELS.filter(({ kind }) => kind === 'image')) {
+    expect(rule).toContain(id);
+    const { aspectRatios } = getImageOptions(id, 1);
+    expect(rule?.match(/\d+:\d+/g)?.toSorted()).toEqual(aspectRatios.toSorted());
+  }
 });
 
 test('memory of earlier turns is told in short', () => {
