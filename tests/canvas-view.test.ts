@@ -48,6 +48,8 @@ test('a finished upright picture is seen whole, unless somebody works elsewhere'
   await finish();
   await expect.poll(() => isWhole('tall')).toBe(true);
   expect((await view()).zoom).toBe(1);
+  // As much room as possible is left below it, for its panel.
+  await expect.poll(async () => (await boxOf('tall')).top).toBeLessThan(40);
 
   await opened.reset();
   await put(makeNode('other', 'Text'), makeNode('tall', 'Image', { x: 400, y: 450 }));

@@ -159,7 +159,9 @@ function viewThatShows(
     const panelEnd = boxOnScreen(nodes, view).bottom + panelHeight - roomBetweenButtons(room);
     const whole = { ...withToolbar, bottom: Math.max(box.bottom, panelEnd) };
     if (fitsInto(whole, visible)) return whole;
-    return fitsInto(box, visible) ? box : withToolbar;
+    if (!fitsInto(box, visible)) return withToolbar;
+    // A panel that has too little room gets all that there is.
+    return panelHeight > 0 ? { ...box, bottom: box.top + visible.bottom - visible.top - 2 } : box;
   };
   const shown = boxAt(viewport);
   if (isWithin(needsControls ? withControls(shown, viewport) : shown, visible)) return viewport;
