@@ -2,7 +2,7 @@ import { type RefObject, useMemo } from 'react';
 import { isVideoNodeType, type Viewport } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox, getNodeBoxes, NAME_HEIGHT } from '../../document/places/node-size.ts';
-import { type Box, boxesMeet, toCanvas, toScreen } from '../../document/places/points.ts';
+import { type Box, boxesMeet, toCanvasBox, toScreenBox } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { flightTarget } from '../view/fly-to.ts';
 import { type FloatingControl, useFloatingPlace } from '../view/use-floating-place.ts';
@@ -63,13 +63,9 @@ function hasPlayer(id: string) {
 function neighboursOf(id: string, surface: Box, viewport: Viewport): Box[] {
   if (viewport.zoom < NEIGHBOURS_FROM) return [];
   const { nodes } = canvas.getState();
-  const start = toCanvas({ x: surface.left, y: surface.top }, viewport);
-  const end = toCanvas({ x: surface.right, y: surface.bottom }, viewport);
-  const inView = { left: start.x, top: start.y, right: end.x, bottom: end.y };
+  const inView = toCanvasBox(surface, viewport);
   return getNodeBoxes(nodes).flatMap((box, i) => {
     if (nodes[i]?.id === id || !boxesMeet(box, inView)) return [];
-    const from = toScreen({ x: box.left, y: box.top - NAME_HEIGHT }, viewport);
-    const to = toScreen({ x: box.right, y: box.bottom }, viewport);
-    return { left: from.x, top: from.y, right: to.x, bottom: to.y };
+    return toScreenBox({ ...box, top: box.top - NAME_HEIGHT }, viewport);
   });
 }

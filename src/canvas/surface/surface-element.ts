@@ -1,7 +1,7 @@
 import type { Viewport, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodesBounds } from '../../document/places/node-size.ts';
-import { type Box, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
+import { type Box, type ScreenPoint, toCanvasBox } from '../../document/places/points.ts';
 import {
   constrainViewport,
   type Size,
@@ -98,10 +98,7 @@ export function watchVisibleArea(onChange: () => void) {
 /** The visible area in canvas units. */
 export function visibleBox(): Box {
   const { viewport } = canvas.getState();
-  const { left, top, right, bottom } = visibleArea();
-  const start = toCanvas({ x: left, y: top }, viewport);
-  const end = toCanvas({ x: right, y: bottom }, viewport);
-  return { left: start.x, top: start.y, right: end.x, bottom: end.y };
+  return toCanvasBox(visibleArea(), viewport);
 }
 
 /** The middle of the visible area. */

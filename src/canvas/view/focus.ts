@@ -2,7 +2,13 @@ import { clamp } from '../../../shared/clamp.ts';
 import type { Viewport, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodesBounds } from '../../document/places/node-size.ts';
-import { type Box, boxesMeet, toCanvas, toScreen } from '../../document/places/points.ts';
+import {
+  type Box,
+  boxesMeet,
+  toCanvas,
+  toScreen,
+  toScreenBox,
+} from '../../document/places/points.ts';
 import {
   fitInView,
   panViewport,
@@ -196,9 +202,7 @@ function zoomOutFor(box: Box, area: Box, viewport: Viewport) {
 
 function boxOnScreen(nodes: readonly WorkflowNode[], viewport: Viewport): Box {
   const bounds = getNodesBounds(nodes, indexNodes(canvas.getState().nodes));
-  const start = toScreen({ x: bounds.left, y: bounds.top }, viewport);
-  const end = toScreen({ x: bounds.right, y: bounds.bottom }, viewport);
-  return { left: start.x, top: start.y, right: end.x, bottom: end.y };
+  return toScreenBox(bounds, viewport);
 }
 
 const isWithin = (box: Box, area: Box) =>

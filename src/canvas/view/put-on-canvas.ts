@@ -7,7 +7,7 @@ import {
   placeNearby,
   type Sight,
 } from '../../document/places/place-nodes.ts';
-import { type ScreenPoint, toCanvas } from '../../document/places/points.ts';
+import { type ScreenPoint, toCanvas, toCanvasBox } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { middleOfView, visibleArea } from '../surface/surface-element.ts';
 import { flightTarget } from './fly-to.ts';
@@ -37,10 +37,14 @@ const NAME_EDGE = 36;
 export function whatIsSeen(): Sight {
   const viewport = flightTarget();
   const { left, top, right, bottom } = visibleArea();
-  const start = toCanvas({ x: left + EDGE, y: top + NAME_EDGE }, viewport);
-  const end = toCanvas({ x: right - EDGE, y: bottom - EDGE }, viewport);
+  const seen = {
+    left: left + EDGE,
+    top: top + NAME_EDGE,
+    right: right - EDGE,
+    bottom: bottom - EDGE,
+  };
   return {
-    visible: { left: start.x, top: start.y, right: end.x, bottom: end.y },
+    visible: toCanvasBox(seen, viewport),
     middle: toCanvas(middleOfView(), viewport),
     panelHeight: PANEL_HEIGHT / viewport.zoom,
   };

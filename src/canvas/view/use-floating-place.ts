@@ -1,6 +1,10 @@
 import { type RefObject, useLayoutEffect } from 'react';
-import type { Viewport } from '../../../shared/workflow-node.ts';
-import { type Box, boxesMeet, type ScreenPoint, toScreen } from '../../document/places/points.ts';
+import {
+  type Box,
+  boxesMeet,
+  type ScreenPoint,
+  toScreenBox,
+} from '../../document/places/points.ts';
 import { onWholePixels, type Size } from '../../document/places/viewport.ts';
 import { canvas } from '../../document/store.ts';
 import { measureRoom, type Room, watchVisibleArea } from '../surface/surface-element.ts';
@@ -63,7 +67,7 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
     const box = owner();
     settledAt = box;
     if (!box) return;
-    const onScreen = boxOnScreen(box, viewport);
+    const onScreen = toScreenBox(box, viewport);
     const grown = scale(viewport.zoom);
     const drawn = grown * viewport.zoom;
     const { x, y, width } = place(
@@ -85,7 +89,7 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
     const { x, y, drawn } = lies;
     const right = x + size.width * drawn;
     const bottom = y + size.height * drawn;
-    const onScreen = boxOnScreen(box, onWholePixels(flightTarget()));
+    const onScreen = toScreenBox(box, onWholePixels(flightTarget()));
     return bottom > room.surface.bottom || boxesMeet({ left: x, top: y, right, bottom }, onScreen);
   }
 
@@ -129,12 +133,6 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
     stopWatching();
     unsubscribe();
   };
-}
-
-function boxOnScreen({ left, top, right, bottom }: Box, viewport: Viewport): Box {
-  const start = toScreen({ x: left, y: top }, viewport);
-  const end = toScreen({ x: right, y: bottom }, viewport);
-  return { left: start.x, top: start.y, right: end.x, bottom: end.y };
 }
 
 /** Watches how a person uses a control, which must not move away from under the pointer. */

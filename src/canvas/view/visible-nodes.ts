@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { keepLast } from '../../document/keep-last.ts';
 import { getNodeBoxes } from '../../document/places/node-size.ts';
-import { type Box, boxesMeet, toCanvas } from '../../document/places/points.ts';
+import { type Box, boxesMeet, toCanvasBox } from '../../document/places/points.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { type CanvasState, canvas, isOnlySelected } from '../../document/store.ts';
 import { isDragging, useGestures } from '../activity/gesture-store.ts';
@@ -54,9 +54,8 @@ export const isLightweightNodeZoom = (zoom: number, wasLight: boolean) =>
 function viewBounds({ viewport }: Pick<CanvasState, 'viewport'>, margin = MARGIN): Box | undefined {
   const { width, height } = surfaceSize();
   if (!width || !height) return undefined;
-  const start = toCanvas({ x: -margin, y: -margin }, viewport);
-  const end = toCanvas({ x: width + margin, y: height + margin }, viewport);
-  return { left: start.x, top: start.y, right: end.x, bottom: end.y };
+  const drawn = { left: -margin, top: -margin, right: width + margin, bottom: height + margin };
+  return toCanvasBox(drawn, viewport);
 }
 
 /** Whether the canvas has nodes, but none of them is in view. */

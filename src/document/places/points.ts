@@ -25,12 +25,25 @@ export const toScreen = (point: CanvasPoint, { x, y, zoom }: Viewport): ScreenPo
   y: y + point.y * zoom,
 });
 
-/** A rectangle in canvas units. */
+/** A rectangle in canvas units, or in those of the screen. */
 export interface Box {
   left: number;
   top: number;
   right: number;
   bottom: number;
+}
+
+export const toCanvasBox = (box: Box, viewport: Viewport) => convertBox(box, viewport, toCanvas);
+export const toScreenBox = (box: Box, viewport: Viewport) => convertBox(box, viewport, toScreen);
+
+function convertBox(
+  { left, top, right, bottom }: Box,
+  viewport: Viewport,
+  convert: typeof toCanvas | typeof toScreen,
+): Box {
+  const start = convert({ x: left, y: top }, viewport);
+  const end = convert({ x: right, y: bottom }, viewport);
+  return { left: start.x, top: start.y, right: end.x, bottom: end.y };
 }
 
 /** Boxes that only touch count as overlapping. */
