@@ -61,6 +61,7 @@ test.each<[code: string | undefined, status: number, answer: unknown, delayMs?: 
   ['key_refused', 401, told('Nope')],
   ['restricted-to-address', 403, told('The IP address of this call is not allowed by the key')],
   ['account-closed', 403, told('Your organization has been disabled.')],
+  ['account-closed', 403, told('Your account was suspended for violating our usage policy')],
   ['not_served_here', 403, told("This service isn't available in your country")],
   ['model_unavailable', 400, told('The model `x` has been deprecated')],
   ['model_unavailable', 404, told('Unbekannt')],

@@ -61,7 +61,7 @@ const RATE_LIMITED = {
 } as const;
 
 const INPUT =
-  '(?<!number of )(?:images?|pictures?|videos?|audio|files?|urls?)\\b(?! (?:size|resolution|generation|model))';
+  '(?<!number of )(?:images?|pictures?|videos?|audio|files?|urls?)\\b(?! (?:size|resolution|generation|edit|model))';
 /** A word that is neither about the result nor about the way of an input to the service. */
 const WORD = "(?!generat|creat|produc|return|show|output|upload)[\\w.']+";
 const BETWEEN = `(?:${WORD} ){0,5}`;
@@ -106,6 +106,13 @@ const REFUSALS: readonly Refusal[] = [
     signs: /\borg(?:ani[sz]ation(?:'s)?)? policy/,
     sentence: "Your organization doesn't allow this.",
     advice: 'Ask its administrator, or choose another model.',
+  },
+  // This also speaks of rules that were broken, but another prompt doesn't help any more.
+  {
+    code: 'account-closed',
+    signs:
+      /(?:account|access|team) (?:\w+ ){0,3}(?:suspended|terminated|banned|deactivated|disabled) [^|]*(?:violat|polic|terms)/,
+    sentence: describeAccountTrouble('account-closed', '{service}'),
   },
   {
     code: 'prompt_too_long',
