@@ -392,6 +392,35 @@ test.each([
   expect(card().aspectRatio).toBe('9:16');
 });
 
+test('a picture made from several keeps its shape while a better first one takes its place', () => {
+  const make = () => {
+    const generationInputs = card().parentIds.map((parentNodeId) => ({
+      parentNodeId,
+      parentNodeType: 'Image' as const,
+      role: 'image',
+      sourceKind: 'image',
+    }));
+    const patch = { ...made('768/1344'), generationInputs };
+    canvas.changeWithoutUndo({ kind: 'patch', id: 'card', patch });
+  };
+  addCard('Image');
+  ['upright photo', 'wide photo', 'square photo'].forEach(connect);
+  make();
+  disconnect('upright photo');
+  expect(card().aspectRatio).toBe('9:16');
+  connect('upright photo');
+  make();
+  expect(shownCard().aspectRatio).toBe('9:16');
+
+  addCard('Image');
+  ['upright photo', 'square photo'].forEach(connect);
+  make();
+  disconnect('upright photo');
+  ['wide photo', 'upright photo'].forEach(connect);
+  disconnect('square photo');
+  expect(card().aspectRatio).toBe('16:9');
+});
+
 test.each([
   ['the first model’s shape', () => chooseModel('card', 'gemini-pro')],
   ['a shape that came from a photo', () => connect('upright photo')],

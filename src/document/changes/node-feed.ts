@@ -44,16 +44,20 @@ export function getNodeFeed(
       : setup.mode;
   const inOrder = mode === 'frame-to-frame' ? orderFrames(node, inputs) : inputs;
   const isAsset = (input: VideoInput | undefined) => !!input && isReferenceNodeType(input.type);
-  const shaping = [...inOrder.filter((input) => !isAsset(input)), ...inOrder.filter(isAsset)];
+  const pictures = inOrder.filter((input) => !isAsset(input));
+  const shaping = [...pictures, ...inOrder.filter(isAsset)];
   const ratios = shaping.map((input) => {
     const media = input && findMeasured(input, nodes);
     return media && (getResultAspectRatio(media) ?? getRequestedAspectRatio(media));
   });
+  const ratio = ratios.find(Boolean);
+  const ownRatio = getOwnRatio(node);
+  const keepsShape = pictures.length > 1 && hasOtherShape(node, pictures[0], ratio, ownRatio);
   return {
     inputs,
     mode,
-    ratio: ratios.find(Boolean),
-    ownRatio: getOwnRatio(node),
+    ratio: keepsShape ? ownRatio : ratio,
+    ownRatio,
     lines: countLines(inputs, nodes),
     isIncomplete: parents.some((parent) => parent.type !== 'Text' && !getNodeDisplayUrl(parent)),
   };
@@ -73,6 +77,20 @@ function getOwnRatio(node: WorkflowNode) {
   const ordered = parseAspectRatioLabel(aspectRatio);
   const isKept = ordered && made && Math.abs(Math.log(made / ordered)) < 0.1;
   return isKept ? ordered : made;
+}
+
+/**
+ * Whether the node's picture was made with its first input, but in quite another shape. Another input has
+ * given it that, and a better one may take its place now.
+ */
+function hasOtherShape(
+  { type, generationInputs = [] }: WorkflowNode,
+  first: VideoInput | undefined,
+  ratio = 1,
+  ownRatio = ratio,
+) {
+  const wasThere = generationInputs.some(({ parentNodeId }) => parentNodeId === first?.id);
+  return type === 'Image' && wasThere && Math.abs(Math.log(ownRatio / ratio)) > 0.25;
 }
 
 /** The node whose measures an input has. A clip that isn't cut yet has those of the whole one. */
