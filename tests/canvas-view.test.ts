@@ -102,6 +102,16 @@ test('a view that moves for a new card beside another has room for its panel', a
   await expect.poll(() => hasPanelBelow(id)).toBe(true);
 });
 
+test('the trim of a wide clip is seen whole, with its button at the right edge', async () => {
+  const clip = { status: 'success', resultUrl: '/a.mp4', resultAspectRatio: '16/9' } as const;
+  await put(makeNode('clip', 'Video', { x: 400, y: 100, ...clip }));
+  await page.locator('[data-node-id="clip"] [data-testid="node-connector-right"]').click();
+  await page.getByTestId('context-menu-item-trim').click();
+  const id = await page.evaluate(() => canvas.getState().selectedNodeIds[0]!);
+  expect(id).not.toBe('clip');
+  await expect.poll(() => isWhole(id)).toBe(true);
+});
+
 test('the trim of an upright clip covers nothing below it', async () => {
   const clip = { status: 'success', resultUrl: '/a.mp4', resultAspectRatio: '9/16' } as const;
   await put(

@@ -45,8 +45,9 @@ export const addNode = (
     canvas.edit([{ kind: 'add', nodes: [node] }, ...connections]);
     canvas.select([node.id]);
     requestPromptFocus(node.id);
+    // With its source, a trimmed clip is larger.
     revealNodes(
-      [node],
+      [canvas.getNode(node.id) ?? node],
       context.nodeIds.flatMap((id) => canvas.getNode(id) ?? []),
     );
     report((analytics) => analytics.trackNodeCreated({ node_type: type }, { surface: 'desktop' }));
