@@ -25,9 +25,13 @@ const lengthOf = ({ dx, dy }: Way) =>
 
 /**
  * The shortest way that brings a box to a place in this area where it covers none of the others. Undefined if
- * there is none.
+ * there is none. It stays where it is unless another is nearer beside it than `leastGap`.
  */
-export function findRoom(box: Box, taken: readonly Box[], area = EVERYWHERE): Way | undefined {
+export function findRoom(
+  box: Box,
+  taken: readonly Box[],
+  { area = EVERYWHERE, leastGap = 0 }: { area?: Box | undefined; leastGap?: number } = {},
+): Way | undefined {
   const limits = {
     left: area.left - box.left,
     top: area.top - box.top,
@@ -36,7 +40,7 @@ export function findRoom(box: Box, taken: readonly Box[], area = EVERYWHERE): Wa
   };
   if (limits.left > limits.right || limits.top > limits.bottom) return undefined;
   const isInside = limits.left <= 0 && limits.right >= 0 && limits.top <= 0 && limits.bottom >= 0;
-  if (isInside && !waysOnto(taken, box, 0, NAME_HEIGHT).some((ways) => holds(ways, STAY)))
+  if (isInside && !waysOnto(taken, box, leastGap, NAME_HEIGHT).some((ways) => holds(ways, STAY)))
     return STAY;
 
   const blocked = waysOnto(taken, box, CARD_GAP, CARD_GAP);

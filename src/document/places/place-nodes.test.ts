@@ -12,6 +12,7 @@ const placesOf = (nodes: readonly WorkflowNode[]) => nodes.map(({ x, y }) => [x,
 test.each([
   ['free', [at(-500, 0), at(0, 400)], [0, 0]],
   ['taken', [at(0, 0)], [0, 348]],
+  ['free, though a neighbour all but touches it', [at(402, 0)], [-46, 0]],
   ['beside a long column', [at(-300, -300), at(-300, 0), at(-300, 300)], [148, 0]],
   ['on a row', [at(-400, -250), at(50, -250)], [0, 98]],
   ['within reach only on a slant', [at(-300, -350), at(-300, -20), at(140, 250)], [148, -98]],

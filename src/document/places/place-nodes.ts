@@ -1,6 +1,6 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
-import { findRoom } from './find-room.ts';
+import { CARD_GAP, findRoom } from './find-room.ts';
 import { frameAround } from './groups.ts';
 import { getNodeBox, getNodesBounds, getRoomBelow } from './node-size.ts';
 import type { Box, CanvasPoint } from './points.ts';
@@ -18,12 +18,15 @@ export function placeAtPoint(nodes: Nodes, others: Nodes, { x, y }: CanvasPoint)
   const { left, top, right, bottom } = getTakenBox(nodes, indexNodes(others));
   const [width, height] = [right - left, bottom - top];
   const reach = { left: x - width, top: y - height, right: x + width, bottom: y + height };
-  return moveToRoom(nodes, others, reach) ?? moveOffSamePlace(nodes, others);
+  return moveToRoom(nodes, others, { area: reach }) ?? moveOffSamePlace(nodes, others);
 }
+
+/** Two cards that all but touch look like one. Nobody but the person puts them down like that. */
+const leastGap = CARD_GAP / 2;
 
 /** The nodes in the nearest room to where they would stand best. */
 export const placeNearby = (nodes: Nodes, others: Nodes, panelHeight = 0): Nodes =>
-  moveToRoom(nodes, others, undefined, panelHeight) ?? nodes;
+  moveToRoom(nodes, others, { panelHeight, leastGap }) ?? nodes;
 
 /** What a person sees of the canvas. */
 export interface Sight {
@@ -42,12 +45,16 @@ export const placeInSight = (
   others: Nodes,
   { visible, panelHeight }: Pick<Sight, 'visible' | 'panelHeight'>,
 ): Nodes =>
-  moveToRoom(nodes, others, visible, panelHeight) ??
-  moveToRoom(nodes, others, visible) ??
+  moveToRoom(nodes, others, { area: visible, panelHeight, leastGap }) ??
+  moveToRoom(nodes, others, { area: visible, leastGap }) ??
   placeNearby(nodes, others, panelHeight);
 
 /** Moves the nodes together to the nearest place in this area where they cover no others. */
-function moveToRoom(nodes: Nodes, others: Nodes, area?: Box, panelHeight = 0): Nodes | undefined {
+function moveToRoom(
+  nodes: Nodes,
+  others: Nodes,
+  { panelHeight = 0, ...room }: { panelHeight?: number; area?: Box; leastGap?: number },
+): Nodes | undefined {
   const index = indexNodes([...others, ...nodes]);
   const { bottom, ...box } = getTakenBox(nodes, index);
   const ownGroups = new Set(nodes.map(({ groupId }) => groupId));
@@ -55,7 +62,7 @@ function moveToRoom(nodes: Nodes, others: Nodes, area?: Box, panelHeight = 0): N
     groupId && !ownGroups.has(groupId) ? groupId : id,
   );
   const taken = [...units.values()].map((unit) => getTakenBox(unit, index));
-  const way = findRoom({ ...box, bottom: bottom + panelHeight }, taken, area);
+  const way = findRoom({ ...box, bottom: bottom + panelHeight }, taken, room);
   return way && moveBy(nodes, Math.round(way.dx), Math.round(way.dy));
 }
 
