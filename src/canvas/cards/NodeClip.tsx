@@ -1,5 +1,5 @@
 import { Play } from 'lucide-react';
-import { type MouseEvent, type PointerEvent, useEffect, useRef, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { isOnlySelected, useIsAtWork, useNodeField, useScene } from '../../document/store.ts';
 import { CANNOT_SHOW_CLIP, isUnknownFormat } from '../../generation/video-frames.ts';
@@ -9,8 +9,8 @@ import { givingKeysBack } from '../../ui/player-keys.ts';
 import { isVideoAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
 import { togglePlay } from '../../ui/toggle-play.ts';
 import { giveKeysTo } from '../focus/card-focus.ts';
-import { CLICK_DISTANCE } from '../surface/follow-pointer.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
+import { useClipPress } from './clip-press.ts';
 import { LostMedia } from './LostMedia.tsx';
 import { MediaHoverCursor } from './MediaHoverCursor.tsx';
 import { storeMeasuredRatio } from './measured-ratios.ts';
@@ -22,6 +22,7 @@ import styles from './video-content.module.css';
 
 /** The height of the browser's player controls in pixels. */
 const PLAYER_BAR = 72;
+
 interface NodeClipProps {
   id: string;
   url: string;
@@ -36,8 +37,6 @@ interface NodeClipProps {
 export function NodeClip({ id, url, still: known }: NodeClipProps) {
   const video = useRef<HTMLVideoElement>(null);
   const isStartedByPerson = useRef(false);
-  const playMark = useRef<HTMLSpanElement>(null);
-  const pressed = useRef({ x: 0, y: 0, isPlayer: false, isPlayMark: false });
   const [isPlaying, setPlaying] = useState(false);
   const [lostUrl, setLostUrl] = useState<string>();
   const [unshownUrl, setUnshownUrl] = useState<string>();
@@ -49,6 +48,7 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
   const isMuted = isVideoAudioMuted(useAppAudioMode());
   const isBusy = useIsAtWork(id);
   const isAlone = useScene((state) => isOnlySelected(state, id));
+  const { playMark, pressHandlers } = useClipPress(video, isAlone);
   const slot = useMediaSlot(id, isAlone);
   const { open } = slot;
   // Without a stored frame there is no still picture, so the clip itself is loaded.
@@ -79,39 +79,16 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
     },
   });
 
-  const press = ({ clientX: x, clientY: y }: PointerEvent) => {
-    const mark = playMark.current?.getBoundingClientRect();
-    const isPlayMark =
-      mark !== undefined && x > mark.left && x < mark.right && y > mark.top && y < mark.bottom;
-    pressed.current = { x, y, isPlayer: isAlone, isPlayMark };
-  };
-  const release = (event: MouseEvent) => {
-    const { x, y, isPlayer, isPlayMark } = pressed.current;
-    const isClick = Math.hypot(event.clientX - x, event.clientY - y) < CLICK_DISTANCE;
-    // The click that selects the card must not also start or stop the clip, unless it is on the play mark.
-    if (!isClick || !isPlayer) event.preventDefault();
-    // The browser fills the screen with its player on a double click, which opens the media viewer here.
-    if (event.detail > 1) {
-      event.preventDefault();
-      togglePlay(video.current);
-    }
-    // With Shift, the press only adds the card to the selection.
-    if (isClick && isPlayMark && isAlone) video.current?.play().catch(() => {});
-  };
-
   if (unshownUrl === url)
     return <LostMedia id={id} what="clip" url={url} reason={CANNOT_SHOW_CLIP} />;
   if (lostUrl === url || !resolveMediaUrl(url))
     return <LostMedia id={id} what="clip" url={url} onFound={() => setLostUrl(undefined)} />;
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the player inside takes the same from the keyboard
-    // biome-ignore lint/a11y/useKeyWithClickEvents: see above
     <div
       className={`${styles.clip} ${isWaiting ? 'media-hover-target-waiting' : ''}`}
       data-testid="node-clip"
       {...handlers}
-      onPointerDownCapture={press}
-      onClick={release}
+      {...pressHandlers}
     >
       {still && (
         <CanvasPreviewImage
