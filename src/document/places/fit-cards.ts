@@ -1,7 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { getNodeBox, NAME_HEIGHT } from './node-size.ts';
-import type { Box } from './points.ts';
+import { type Box, boxesMeet } from './points.ts';
 
 /** No card becomes narrower than this by itself, so that its picture can still be seen. */
 const LEAST_FITTED_WIDTH = 120;
@@ -15,18 +15,35 @@ export function fitCards(
   before: readonly WorkflowNode[],
 ): readonly WorkflowNode[] {
   const [index, known] = [indexNodes(nodes), indexNodes(before)];
-  const fitted = new Map<string, WorkflowNode>();
   // Each frame of a drag asks, so most nodes are passed over by a glance.
-  const concerned = nodes.filter(
-    (node, place) => node !== before[place] || node.fittedWidth !== undefined,
+  const changed = nodes.filter(
+    (node, place) => node !== before[place] && node !== known.get(node.id),
   );
+  const gone = before.filter((node, place) => node !== nodes[place] && !index.has(node.id));
+  if (changed.length + gone.length === 0) return nodes;
+  const earlier = [...changed.flatMap(({ id }) => known.get(id) ?? []), ...gone];
+  /** Where something has changed. */
+  const places = [
+    ...changed.map((node) => getNodeBox(node, index)),
+    ...earlier.map((node) => getNodeBox(node, known)),
+  ];
+  const concerned = [
+    ...changed.filter((node) => node.fittedWidth === undefined && known.has(node.id)),
+    ...nodes.filter((node) => node.fittedWidth !== undefined && canBeTouched(node, places, index)),
+  ];
+  const fitted = new Map<string, WorkflowNode>();
   for (const node of concerned) {
-    const last = known.get(node.id);
-    if (node.fittedWidth === undefined && (node === last || !last)) continue;
-    const fittedWidth = fitCard(node, last, index);
+    const fittedWidth = fitCard(node, known.get(node.id), index);
     if (fittedWidth !== node.fittedWidth) fitted.set(node.id, { ...node, fittedWidth });
   }
   return fitted.size > 0 ? nodes.map((node) => fitted.get(node.id) ?? node) : nodes;
+}
+
+/** Whether one of these boxes lies where it would be in the way of the whole card. */
+function canBeTouched(node: WorkflowNode, boxes: readonly Box[], index: NodeIndex) {
+  const whole = getWholeBox(node, index);
+  const reach = { ...whole, bottom: whole.bottom + NAME_HEIGHT };
+  return boxes.some((box) => boxesMeet(box, reach));
 }
 
 function fitCard(node: WorkflowNode, last: WorkflowNode | undefined, index: NodeIndex) {
