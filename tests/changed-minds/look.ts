@@ -64,10 +64,12 @@ function noteResults({ sentWith, madeFrom }: Round, nodes: readonly ListedNode[]
 /** A card whose next result is made from less than the last one says so. */
 function checkMissingInputs(round: Round, panel: SeenPanel, nodes: readonly ListedNode[]) {
   const { resultUrl, parentIds = [] } = nodes.find(({ id }) => id === panel.id) ?? {};
-  const parents = nodes.filter(({ id, type }) => parentIds.includes(id) && type !== 'Text');
+  const isAwaited = ({ id, type, resultUrl: made }: ListedNode) =>
+    parentIds.includes(id) && type !== 'Text' && !made;
+  const next = panel.inputs.length + panel.sounds.length + nodes.filter(isAwaited).length;
   const count = round.madeFrom.get(panel.id) ?? 0;
-  if (!resultUrl || parents.length >= count || panel.notice) return;
-  complain(round, 'inputs are gone, unsaid', `${count} went along, and now ${parents.length}`);
+  if (!resultUrl || next >= count || panel.notice) return;
+  complain(round, 'inputs are gone, unsaid', `${count} went along, and now ${next}`);
 }
 
 async function checkWishes(round: Round, panel: SeenPanel) {

@@ -16,6 +16,7 @@ const SHAPES: Record<string, [width: number, height: number]> = {
 export type Shape = keyof typeof SHAPES;
 
 const CLIPS: Record<string, ClipMeasures> = {
+  phone: { width: 720, height: 1280, seconds: 6 },
   upright: { width: 720, height: 1280, seconds: 8 },
   wide: { width: 1280, height: 720, seconds: 5 },
   square: { width: 480, height: 480, seconds: 3 },
@@ -44,6 +45,16 @@ export async function drawPicture(shape: string) {
   return `data:image/png;base64,${bytes.toString('base64')}`;
 }
 
+/** Notes in a clip that it is shown upright: phones film lying on their side. */
+function turnUpright(film: Buffer, width: number) {
+  const matrix = film.indexOf('tkhd') + 44;
+  const quarterTurn = [0, 1, 0, -1, 0, 0, width, 0, 0x40_00];
+  for (const [place, value] of quarterTurn.entries()) {
+    film.writeInt32BE(value * 0x1_00_00, matrix + place * 4);
+  }
+  return film;
+}
+
 const films = new Map<string, Buffer>();
 
 /** Films a clip of its own. Its measures stand at its end, where the services of the tests read them. */
@@ -55,11 +66,12 @@ export function filmClip(shape: string) {
       '-f',
       'lavfi',
       '-i',
-      `color=navy:size=${width}x${height}:rate=4:duration=${seconds}`,
+      `color=navy:size=${shape === 'phone' ? `${height}x${width}` : `${width}x${height}`}:rate=4:duration=${seconds}`,
     ];
     const codec = ['-c:v', 'libx264', '-preset', 'ultrafast', '-pix_fmt', 'yuv420p'];
     execFileSync('ffmpeg', ['-v', 'error', '-y', ...source, ...codec, file]);
-    films.set(shape, readFileSync(file));
+    const film = readFileSync(file);
+    films.set(shape, shape === 'phone' ? turnUpright(film, width) : film);
   }
   made += 1;
   const note = `free${made} ${width}x${height}x${seconds}`;
@@ -70,7 +82,10 @@ export function filmClip(shape: string) {
 
 /** What is on the canvas before the person begins: media of their own, a text and a character. */
 export async function makeSources() {
-  const sound = `data:audio/wav;base64,${btoa('RIFFrain')}`;
+  const sounds = new Map([
+    ['rain', `data:audio/wav;base64,${btoa('RIFFrain')}`],
+    ['voice', `data:audio/mp4;base64,${btoa('\0\0\0 ftypM4A voice')}`],
+  ]);
   const place = (name: string, type: NodeType, column: number, row: number, fields: NodePatch) =>
     makeNode(name, type, {
       title: name,
@@ -104,13 +119,15 @@ export async function makeSources() {
       row,
       bring(filmClip(shape), {
         resultAspectRatio: `${width}/${height}`,
-        lastFrame: await drawPicture(shape === 'long' ? 'wide' : shape),
+        lastFrame: await drawPicture(
+          shape === 'long' ? 'wide' : shape === 'phone' ? 'upright' : shape,
+        ),
       }),
     ),
   );
   const nodes = [
     ...(await Promise.all([...photos, ...films])),
-    place('rain', 'Audio', 0, 0, bring(sound)),
+    ...[...sounds].map(([name, sound], row) => place(name, 'Audio', 0, row - 1, bring(sound))),
     place('note', 'Text', 0, 1, { prompt: 'It snows.' }),
     place('hero', 'Character', 0, 2, {
       prompt: 'Anna, in a red coat',
@@ -119,5 +136,5 @@ export async function makeSources() {
       resultAspectRatio: '9/16',
     }),
   ];
-  return { nodes, sound };
+  return { nodes, sounds };
 }

@@ -131,12 +131,18 @@ export function preparePage() {
     return done;
   }
 
-  const readInputs = (card) => ({
-    sounds: Number(
+  const countSounds = (card) =>
+    Number(
       [...card.querySelectorAll('span')]
         .map((one) => /(?:^|· )(\d+) sounds?$/.exec(textOf(one))?.[1])
         .find(Boolean) ?? 0,
-    ),
+    );
+
+  const readInputs = (card) => ({
+    sounds: canvas
+      .getNode(card.dataset.nodeId)
+      .parentIds.filter((id) => canvas.getNode(id)?.type === 'Audio')
+      .slice(0, countSounds(card)),
     inputs: [...card.querySelectorAll('div[data-input-id]')].map((input) => ({
       id: input.dataset.inputId,
       label: textOf(input),

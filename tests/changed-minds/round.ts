@@ -11,7 +11,7 @@ import { OWN_PROVIDERS, type PlayedWindow } from './window.ts';
 /** Lets somebody change their mind on a canvas of their own. */
 export async function playRound(seed: number, window: PlayedWindow, length = 25): Promise<Round> {
   const random = createRandom(seed);
-  const { nodes, sound } = await makeSources();
+  const { nodes, sounds } = await makeSources();
   window.takeSent();
   window.setCredit(true);
   const hasFFmpeg = random.chance(0.7);
@@ -20,7 +20,7 @@ export async function playRound(seed: number, window: PlayedWindow, length = 25)
     seed,
     random,
     window,
-    knowledge: { marks: window.marks, clips: new Map(), sound },
+    knowledge: { marks: window.marks, clips: new Map(), sounds },
     story: [],
     findings: [],
     done: 0,

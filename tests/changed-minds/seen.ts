@@ -34,7 +34,8 @@ export interface SeenPanel {
   controls: SeenControl[];
   notice: string;
   error: string;
-  sounds: number;
+  /** The cards of the sounds that are sent along. The window tells only how many they are. */
+  sounds: string[];
   inputs: { id: string; label: string; picture?: string }[];
   switches: { testId: string; text: string }[];
 }

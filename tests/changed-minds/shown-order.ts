@@ -14,7 +14,8 @@ export interface Knowledge {
   marks: ReadonlyMap<string, string>;
   /** The clips that the cards show, by the ids of the cards. */
   clips: ReadonlyMap<string, string>;
-  sound: string;
+  /** The sounds on the canvas, by the ids of their cards. */
+  sounds: ReadonlyMap<string, string>;
 }
 
 /** The model that a person takes this for: its name, and the account that its mark stands for. */
@@ -90,7 +91,7 @@ export const INPUT_FIELDS = [
 function readUse(
   { inputs, sounds }: SeenPanel,
   model: VideoModelEntry,
-  { clips, sound }: Knowledge,
+  { clips, sounds: known }: Knowledge,
 ) {
   const named = (start: string) => inputs.filter(({ label }) => label.startsWith(start));
   const pictures = (start: string) => named(start).map(({ picture = '' }) => picture);
@@ -107,7 +108,7 @@ function readUse(
     const videoMode = end ? 'frame-to-frame' : 'standard';
     return { videoMode, imageBase64: start, lastFrameBase64: end };
   }
-  if (inputs.length + sounds === 0) return { videoMode: 'standard' };
+  if (inputs.length + sounds.length === 0) return { videoMode: 'standard' };
   const [images, films] = [pictures('Image'), named('Video').map(({ id }) => clips.get(id))];
   if (isMotionControlModel(model.id)) {
     return { videoMode: 'motion-control', imageBase64: images[0], motionReferenceUrl: films[0] };
@@ -116,7 +117,7 @@ function readUse(
     videoMode: 'reference',
     referenceImages: images,
     referenceVideos: films,
-    referenceAudios: Array(sounds).fill(sound),
+    referenceAudios: sounds.map((id) => known.get(id)),
   };
 }
 

@@ -35,7 +35,7 @@ export const describeOrder = (panel: SeenPanel, knowledge: Knowledge) =>
     ...(panel.inputs.length > 0
       ? [`from ${panel.inputs.map(({ label, id }) => `${label} ${id}`).join(', ')}`]
       : []),
-    ...(panel.sounds ? [`${panel.sounds} sounds`] : []),
+    ...(panel.sounds.length > 0 ? [`with ${panel.sounds.join(', ')}`] : []),
   ].join(', ');
 
 /** What the window shows, in a line of the story. */

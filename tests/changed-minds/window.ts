@@ -1,5 +1,7 @@
 import type { Page } from 'playwright-core';
 import { findImageModel, findVideoModel, PROVIDERS } from '../../shared/providers.ts';
+import { generationCancelled } from '../../shared/services/follow-task.ts';
+import { belongsToOrder } from '../../shared/variation-jobs.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { captureAnswer, installFFmpeg, isServed } from '../kit/captured-orders.ts';
 import { drawPicture, filmClip } from './media.ts';
@@ -33,6 +35,8 @@ export async function openWindow(page: Page) {
   let hasNoCredit = false;
   let hasFFmpeg = true;
   let held: (() => void)[] | undefined;
+  let areUploadsSlow = false;
+  const uploads = new Map<string, { end(): void; cancel(): void }>();
   let clipboard: Fields = {};
   const queues = new Map<string, string | null>();
   let lastAnswer: Promise<unknown> = Promise.resolve();
@@ -64,6 +68,12 @@ export async function openWindow(page: Page) {
     );
 
   async function order(request: Fields) {
+    const jobId = String(request.jobId);
+    if (areUploadsSlow) {
+      await new Promise<void>((end, refuse) => {
+        uploads.set(jobId, { end, cancel: () => refuse(generationCancelled()) });
+      });
+    }
     const order = await capture(request, hasFFmpeg);
     sent.push(order);
     if (held) await new Promise<void>((deliver) => held?.push(deliver));
@@ -89,7 +99,11 @@ export async function openWindow(page: Page) {
       return done();
     },
     'read-queue': ({ workflowId }: { workflowId: string }) => queues.get(workflowId) ?? null,
-    'cancel-generation': () => ({ ...done(), stopped: 0 }),
+    'cancel-generation'({ jobId }: { jobId: string }) {
+      const own = [...uploads].filter(([id]) => belongsToOrder(id, jobId));
+      for (const [, { cancel }] of own) cancel();
+      return { ...done(), stopped: own.length };
+    },
     'list-library-assets': () => [],
     'recent-workflows': () => [],
     'save-media': ({ data }: Fields) => ({ ...done(), id: 'still', filename: 'still', url: data }),
@@ -152,8 +166,16 @@ export async function openWindow(page: Page) {
       held ??= [];
       await call('hold', true);
     },
+    /** Lets the inputs of what is ordered from now on take long on their way to the service. */
+    async slowUploads() {
+      areUploadsSlow = true;
+      await call('hold', true);
+    },
     /** Delivers what was held back. */
     async deliver() {
+      areUploadsSlow = false;
+      for (const { end } of uploads.values()) end();
+      uploads.clear();
       for (const deliver of held ?? []) deliver();
       held = undefined;
       await call('hold', false);

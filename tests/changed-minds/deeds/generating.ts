@@ -60,17 +60,39 @@ export const cancel: Deed = {
   async act(round) {
     const waiting = (await listCards(round)).filter(isAtWork);
     if (waiting.length === 0) return undefined;
-    const { id } = round.random.pick(waiting);
-    if (!(await round.window.call<boolean>('hasOnCard', id, 'generation-cancel'))) return undefined;
-    await round.window.call('pressOnResult', id, 'generation-cancel');
-    if (await round.window.call<boolean>('hasOnCard', id, 'generation-stop-waiting')) {
-      await round.window.call('pressOnResult', id, 'generation-stop-waiting');
+    return cancelCard(round, round.random.pick(waiting).id);
+  },
+};
+
+async function cancelCard(round: Round, id: string) {
+  const { window } = round;
+  if (!(await window.call<boolean>('hasOnCard', id, 'generation-cancel'))) return undefined;
+  await window.call('pressOnResult', id, 'generation-cancel');
+  if (await window.call<boolean>('hasOnCard', id, 'generation-stop-waiting')) {
+    await window.call('pressOnResult', id, 'generation-stop-waiting');
+  }
+  await window.call('rest');
+  round.surroundings += 1;
+  // The card shows its earlier result again.
+  round.sentWith.delete(id);
+  return `cancels ${nameOf(round, id)}`;
+}
+
+/** Thinks better of it while the inputs are on their way to the service. Then nothing is ordered. */
+export const cancelUpload: Deed = {
+  weight: 2,
+  async act(round) {
+    const { window, seen } = round;
+    if (!seen.panel || (await listCards(round)).some(isAtWork)) return undefined;
+    const { id } = seen.panel;
+    await window.slowUploads();
+    const told = await generate.act(round);
+    const cancelled = told && (await cancelCard(round, id));
+    await window.deliver();
+    if (cancelled && window.hasSent(id)) {
+      complain(round, 'cancelled, and ordered', nameOf(round, id));
     }
-    await round.window.call('rest');
-    round.surroundings += 1;
-    // The card shows its earlier result again.
-    round.sentWith.delete(id);
-    return `cancels ${nameOf(round, id)}`;
+    return told && `${told}, and ${cancelled ?? 'can’t cancel it'} during the upload`;
   },
 };
 

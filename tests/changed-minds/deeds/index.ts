@@ -12,6 +12,7 @@ import type { Deed } from './deed.ts';
 import { detour } from './detours.ts';
 import {
   cancel,
+  cancelUpload,
   deliver,
   generate,
   generateSelection,
@@ -67,6 +68,7 @@ export const deeds: Readonly<Record<string, Deed>> = {
   generateSlowly,
   deliver,
   cancel,
+  cancelUpload,
   generateSelection,
   queue,
   runQueue,

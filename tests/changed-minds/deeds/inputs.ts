@@ -63,7 +63,8 @@ async function connectPhotos(round: Round, count: number): Promise<SeenPanel | u
   const { window, given } = round;
   for (const photo of given.filter((one) => one.endsWith('photo'))) {
     const { panel } = await window.look();
-    if (!panel || panel.sounds > 0 || panel.inputs.some(({ label }) => /video/i.test(label))) break;
+    if (!panel || panel.sounds.length > 0) break;
+    if (panel.inputs.some(({ label }) => /video/i.test(label))) break;
     // What is still to be made counts as well, and isn't shown yet.
     const parents = (await parentsOf(round, panel.id)).filter((one) => one !== 'note');
     if (parents.length !== panel.inputs.length) break;
