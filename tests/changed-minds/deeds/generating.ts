@@ -85,6 +85,8 @@ export const cancelUpload: Deed = {
     const { window, seen } = round;
     if (!seen.panel || (await listCards(round)).some(isAtWork)) return undefined;
     const { id } = seen.panel;
+    // Of several pictures, each is cancelled by itself.
+    if ((findControl(seen.panel, 'variations')?.text ?? 'x1') !== 'x1') return undefined;
     await window.slowUploads();
     const told = await generate.act(round);
     const cancelled = told && (await cancelCard(round, id));
