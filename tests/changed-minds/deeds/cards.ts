@@ -3,7 +3,7 @@ import { recognizeModel } from '../shown-order.ts';
 import { chooseModel, write } from './choices.ts';
 import type { Deed } from './deed.ts';
 
-const MOST_CARDS = 6;
+export const MOST_CARDS = 6;
 
 /** Whoever adds a card usually writes something, and often has a model in mind. */
 async function begin(round: Round) {

@@ -32,7 +32,7 @@ import {
 } from './inputs.ts';
 import { placeAgain, placeRecipe } from './placing.ts';
 import { changeKeys, loseCredit, reload, switchModels, takeBreak } from './surroundings.ts';
-import { redo, undo } from './undo.ts';
+import { redo, regretDeletion, undo } from './undo.ts';
 
 export const deeds: Readonly<Record<string, Deed>> = {
   addCard,
@@ -63,6 +63,7 @@ export const deeds: Readonly<Record<string, Deed>> = {
   takeBreak,
   undo,
   redo,
+  regretDeletion,
   detour,
   generate,
   generateSlowly,
