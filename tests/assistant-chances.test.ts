@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
 import type { Reply } from '../server/testing/assistant.ts';
 import { isFinishedRunStatus } from '../shared/agent/run.ts';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
@@ -7,20 +7,13 @@ import { type AssistantWindow, createAssistantWorld, pause } from './kit/assista
 import { makeNode } from './kit/make-node.ts';
 import { chooseSeeds, createRandom, type Random } from './kit/random.ts';
 import { expectValidCanvas } from './kit/valid-canvas.ts';
+import { playWithoutWaiting } from './kit/without-waiting.ts';
 
 const seeds = chooseSeeds('MORLAVEX_RANDOM_ASSISTANTS', 10);
 const STEPS = 150;
 const PROJECTS = ['boat', 'rain'];
 
-beforeEach(() => {
-  for (const level of ['debug', 'warn', 'error'] as const)
-    vi.spyOn(console, level).mockReturnValue();
-  vi.useFakeTimers();
-  vi.setTimerTickMode('nextTimerAsync');
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+playWithoutWaiting();
 
 test.each(seeds)(
   'whatever person, assistant and connection do, each call is done once (%i)',

@@ -1,6 +1,7 @@
-import { afterEach, beforeEach, test, vi } from 'vitest';
+import { test } from 'vitest';
 import { countWithNoun } from '../../shared/count.ts';
 import { chooseSeedsAndNew } from '../kit/random.ts';
+import { playWithoutWaiting } from '../kit/without-waiting.ts';
 import { type FaultKind, findFaults } from './checks.ts';
 import { describeRound } from './describe-round.ts';
 import { playRound } from './round.ts';
@@ -10,15 +11,7 @@ const seeds = chooseSeedsAndNew('MORLAVEX_CARELESS_ROUNDS', 40);
 const MOST_TOLD = 3;
 const TIMEOUT = Math.max(180_000, seeds.length * 2000);
 
-beforeEach(() => {
-  for (const level of ['debug', 'warn', 'error'] as const)
-    vi.spyOn(console, level).mockReturnValue();
-  vi.useFakeTimers();
-  vi.setTimerTickMode('nextTimerAsync');
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+playWithoutWaiting();
 
 test(
   'a model that makes no mistakes fulfils each wish, and notices none of our rules',

@@ -1,16 +1,9 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test } from 'vitest';
+import { playWithoutWaiting } from '../kit/without-waiting.ts';
 import { ORDINARY_REQUESTS } from './ordinary-requests.ts';
 import { type Mode, playConversation } from './play-request.ts';
 
-beforeEach(() => {
-  for (const level of ['debug', 'warn', 'error'] as const)
-    vi.spyOn(console, level).mockReturnValue();
-  vi.useFakeTimers();
-  vi.setTimerTickMode('nextTimerAsync');
-});
-afterEach(() => {
-  vi.useRealTimers();
-});
+playWithoutWaiting();
 
 test.each<Mode>(['request', 'auto'])(
   'a model that understands an ordinary request fulfils it at once (questions: %s)',
