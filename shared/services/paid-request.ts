@@ -85,27 +85,21 @@ export async function paidRequest<Answer>(
 ): Promise<Answer> {
   if (watch.cancelSignal?.aborted) throw generationCancelled();
   const line = lineOf(service);
-  let waitedBefore: number | undefined;
-  for (;;) {
+  /** How long the line had stood still when this order joined it. */
+  let stoodBefore = 0;
+  for (let tries = 0; ; tries += 1) {
     try {
       return await send(uploadTo(service, watch));
     } catch (thrown) {
       const error = thrown as Failure;
       const askedMs = askedWaitOf(error, isDoneOnce);
       if (askedMs > LONGEST_WAIT_MS && !isFreeOnError) throw longLimit(service, askedMs, error);
-      const waitedMs = line.waitedMs() - (waitedBefore ?? line.waitedMs());
-      if (!askedMs || waitedMs + askedMs > maxWaitMs)
+      if (tries === 0) stoodBefore = line.waitedMs();
+      if (!askedMs || line.waitedMs() - stoodBefore + askedMs > maxWaitMs)
         throw finalFailure(service, error, isFreeOnError);
-      const isAgain = waitedBefore !== undefined;
-      waitedBefore ??= line.waitedMs();
-      const before = isAgain ? 0 : line.length();
-      await waitForTurn(
-        service,
-        askedMs,
-        watch,
-        (ms, signal) => line.join(ms, { isAgain, signal }),
-        before,
-      );
+      const isAgain = tries > 0;
+      const join = (ms: number, signal?: AbortSignal) => line.join(ms, { isAgain, signal });
+      await waitForTurn(service, askedMs, watch, join, isAgain ? 0 : line.length());
     }
   }
 }

@@ -79,7 +79,9 @@ function findInputs(url: string) {
 /** A card with the model that has made the result. Nobody has chosen that for the next cards. */
 const cardOf = (type: 'Image' | 'Video', model: string): WorkflowNode =>
   withGiven({ ...createBlankNode(type, 0, 0), ...startWithModel(type, model) }, [
-    ...(['model', 'aspectRatio', 'resolution'] as const),
+    'model',
+    'aspectRatio',
+    'resolution',
   ]);
 
 async function imageNode(item: AssetHistoryItem, model: string): Promise<WorkflowNode> {

@@ -63,7 +63,9 @@ export function resetGenerationState(node: WorkflowNode): WorkflowNode {
 export function copyWithResults(node: WorkflowNode): WorkflowNode {
   // With the connections of a stack, splitting the copy would affect the original's pictures.
   const kept = without(node, [
-    ...(['generationJobId', 'generationStartTime', 'imageArrayConnections'] as const),
+    'generationJobId',
+    'generationStartTime',
+    'imageArrayConnections',
     'fittedWidth',
   ]);
   if (!isNodeAtWork(node)) return kept;
