@@ -216,6 +216,18 @@ test('whoever generates a selection reads how many pictures are made again', asy
   await page.getByRole('menuitem', { name: 'Generate 3 (2 again)', exact: true }).waitFor();
 });
 
+test('it also says how many have lost inputs from which their picture was made', async () => {
+  await page.evaluate(() => {
+    const input = { parentNodeId: 'gone', parentNodeType: 'Image', role: 'image' } as const;
+    const patch = { generationInputs: [{ ...input, sourceKind: 'image' }] };
+    canvas.changeWithoutUndo({ kind: 'patch', id: 'source-1', patch });
+  });
+  await select('source-1', 'source-2');
+  await page.mouse.click(220, 120, { button: 'right' });
+  const name = 'Generate 2 (2 again, 1 with fewer inputs)';
+  await page.getByRole('menuitem', { name, exact: true }).waitFor();
+});
+
 test('a failed input that is generated with a selection is counted, too', async () => {
   await page.evaluate(() => {
     for (const id of ['source-1', 'fed-by-1']) {

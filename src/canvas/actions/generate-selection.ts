@@ -1,5 +1,8 @@
 import { canGenerateNode, isImportedNode } from '../../../shared/workflow-node.ts';
+import { describeMissingInputs } from '../../document/changes/missing-inputs.ts';
+import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
+import { getActiveModelIds } from '../../models/active-models.ts';
 import { describeCost } from '../../queue/describe-cost.ts';
 import { generateNodes, generationQueue } from '../../queue/index.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
@@ -16,12 +19,21 @@ const generatable = (nodeIds: readonly string[]) =>
 const findOrders = (nodeIds: readonly string[]) =>
   generationQueue.findMeant(generatable(nodeIds)).flatMap((id) => canvas.getNode(id) ?? []);
 
-/** How many nodes would be generated, and how many of them have a result already: "3 (2 again)". */
+/**
+ * How many nodes would be generated, how many of them have a result already, and how many of those have lost
+ * inputs from which it was made: "3 (2 again, 1 with fewer inputs)".
+ */
 export function countGenerations({ nodeIds }: ActionContext) {
   const nodes = findOrders(nodeIds);
-  const again = nodes.filter(({ resultUrl }) => resultUrl).length;
   if (nodes.length === 0) return undefined;
-  return again > 0 ? `${nodes.length} (${again} again)` : `${nodes.length}`;
+  const again = nodes.filter(({ resultUrl }) => resultUrl);
+  const [index, activeIds] = [indexNodes(canvas.getState().nodes), getActiveModelIds()];
+  const poorer = again.filter((node) => describeMissingInputs(node, index, activeIds));
+  const notes = [
+    ...(again.length > 0 ? [`${again.length} again`] : []),
+    ...(poorer.length > 0 ? [`${poorer.length} with fewer inputs`] : []),
+  ];
+  return notes.length > 0 ? `${nodes.length} (${notes.join(', ')})` : `${nodes.length}`;
 }
 
 export const describeTheirCost = ({ nodeIds }: ActionContext) => describeCost(findOrders(nodeIds));

@@ -1,8 +1,8 @@
+import { describeMissingInputs } from '../../document/changes/missing-inputs.ts';
 import { findUnknownInput } from '../../document/changes/renumber-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodes } from '../../document/store.ts';
 import { useActiveModelIds } from '../../models/available-models.ts';
-import { describeMissingInputs } from './missing-inputs.ts';
 
 export function useMissingInputs(id: string) {
   const activeIds = useActiveModelIds();

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { ALL_MODEL_IDS } from '../../../shared/providers.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
-import { remapPastedNodes } from '../../document/files/pasted-nodes.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { openWindow, stopTime } from '../../generation/testing.ts';
+import { remapPastedNodes } from '../files/pasted-nodes.ts';
+import { indexNodes } from '../node-index.ts';
 import { describeMissingInputs } from './missing-inputs.ts';
 
 stopTime();
