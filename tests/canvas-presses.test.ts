@@ -181,6 +181,19 @@ describe('the keys go to what was pressed last', () => {
     expect(await ids()).not.toContain('image-stack');
   });
 
+  test.each([
+    ['image-failed-again', 'node-queue-button'],
+    ['image-loading', 'generation-cancel'],
+  ])('of %s its %s, though the card was not selected', async (id, part) => {
+    await card(id).getByTestId(part).click();
+    await expect.poll(selected).toEqual([id]);
+    // It could cover the same button of the next card.
+    expect(await page.getByTestId('node-controls').count()).toBe(0);
+    await page.keyboard.press('Delete');
+    expect(await ids()).not.toContain(id);
+    expect(await ids()).toContain('text-full');
+  });
+
   test('letters and Backspace go on at the end of a clicked text', async () => {
     await press(await spotOf(card('image-done')));
     await press(await spotOf(words()));

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { easeVelocity, edgeVelocity } from './edge-auto-pan.ts';
+import { dragArea, easeVelocity, edgeVelocity } from './edge-auto-pan.ts';
 
 const area = { left: 0, top: 0, right: 1000, bottom: 600 };
 
@@ -17,4 +17,10 @@ test('the view gains speed within 60 ms', () => {
   const target = { x: 10, y: 0 };
   const speeds = [0, 30, 60].map((elapsed) => easeVelocity({ x: 0, y: 0 }, target, elapsed).x);
   expect(speeds).toEqual([0, 5, 10]);
+});
+
+test('a panel moves the edge at which the view begins to move, a bar in a corner does not', () => {
+  const panel = { left: 700, top: 0, right: 1000, bottom: 600 };
+  const bar = { left: 20, top: 540, right: 60, bottom: 580 };
+  expect(dragArea({ surface: area, overlays: [bar, panel] })).toEqual({ ...area, right: 700 });
 });

@@ -1,12 +1,13 @@
 import { clamp } from '../../../shared/clamp.ts';
 import type { Box, ScreenPoint } from '../../document/places/points.ts';
-import { panViewport } from '../../document/places/viewport.ts';
+import { panViewport, subtractOverlayRects } from '../../document/places/viewport.ts';
 import { isDragging, useGestures } from '../activity/gesture-store.ts';
 import { onFrame } from '../surface/on-frame.ts';
 import {
+  measureRoom,
+  type Room,
   screenPointOf,
   setViewportWithResistance,
-  visibleArea,
 } from '../surface/surface-element.ts';
 
 /**
@@ -16,6 +17,18 @@ import {
 const ZONE = 56;
 const TOP_SPEED = 18;
 const FRAME = 1000 / 60;
+
+/**
+ * Where things can be dragged without moving the view. A panel takes its side of the window from it; a small bar
+ * in a corner doesn't, since the place beside it is free.
+ */
+export function dragArea({ surface, overlays }: Pick<Room, 'surface' | 'overlays'>) {
+  const panels = overlays.filter(
+    ({ left, top, right, bottom }) =>
+      right - left > surface.right / 2 || bottom - top > surface.bottom / 2,
+  );
+  return subtractOverlayRects(surface, panels);
+}
 
 /** The speed of the view for a pointer at this place: faster the nearer it is to an edge. */
 export function edgeVelocity({ x, y }: ScreenPoint, area: Box) {
@@ -68,7 +81,7 @@ export function startEdgeAutoPan() {
   });
   const start = () => {
     velocity = { x: 0, y: 0 };
-    area = visibleArea();
+    area = dragArea(measureRoom());
     last = performance.now();
     isStarted = true;
     step.ask();

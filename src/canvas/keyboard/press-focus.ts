@@ -1,5 +1,14 @@
+import { canvas, isNodeSelected } from '../../document/store.ts';
 import { isModalOpen, isTextEntryTarget } from '../../ui/key-target.ts';
-import { giveKeysTo, hasCanvasKeys, KEY_PLACES, unmarkWords } from '../focus/card-focus.ts';
+import { useGestures } from '../activity/gesture-store.ts';
+import {
+  cardIdOf,
+  focusedCardId,
+  giveKeysTo,
+  hasCanvasKeys,
+  KEY_PLACES,
+  unmarkWords,
+} from '../focus/card-focus.ts';
 import { focusPrompt } from '../focus/prompt-cursor.ts';
 
 /** The fields that store each letter at once. Others, such as names, store their text when they are left. */
@@ -45,6 +54,24 @@ function pressCanvas(event: MouseEvent, pressed: Element) {
   const body = document.activeElement?.closest('[data-card-body]');
   const isBesideText = isWriting() && pressed.closest('button') && body?.contains(pressed);
   if (!isBesideText) giveKeysTo(pressed);
+  const id = cardIdOf(pressed);
+  const isPicking = event.shiftKey || event.metaKey;
+  if (id && event.button === 0 && !isPicking && pressed.closest('button')) selectAfterClick(id);
+}
+
+/**
+ * The keys act on the selected cards, so that whose button was pressed becomes the selected one. Not before the click
+ * has done its work: a selected card looks different, and the button would go away from under the pointer. For the
+ * same reason its panel stays closed. It could cover the button of the next card.
+ */
+function selectAfterClick(id: string) {
+  const select = () => {
+    // The click may have led elsewhere, such as to a new card or into a dialog.
+    if (focusedCardId() !== id || isNodeSelected(canvas.getState(), id)) return;
+    useGestures.setState({ suppressedChromeNodeIds: [id] });
+    canvas.select([id]);
+  };
+  window.addEventListener('click', () => setTimeout(select), { capture: true, once: true });
 }
 
 /** Whether a press puts a cursor into a field here, or marks words to copy them. */

@@ -53,6 +53,13 @@ test.each([
   },
 );
 
+test('a card that makes way stays under the pointer itself, not only with the room for its result', () => {
+  const upright = makeNode('upright', 'Image', { customWidth: 300, aspectRatio: '9:16' });
+  const pointer = { x: 150, y: 100 };
+  const [card] = placeAtPoint([upright], [at(0, 400)], pointer);
+  expect(card!.y + getNodeHeight(card!)).toBeGreaterThanOrEqual(pointer.y);
+});
+
 const visible = { left: -600, top: -500, right: 1000, bottom: 800 };
 const filled = (y: number, height: number) =>
   at(-600, y, { customWidth: 1600, resultUrl: '/a', resultAspectRatio: `1600/${height}` });

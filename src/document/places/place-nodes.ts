@@ -15,9 +15,17 @@ type Nodes = readonly WorkflowNode[];
  * pointer.
  */
 export function placeAtPoint(nodes: Nodes, others: Nodes, { x, y }: CanvasPoint): Nodes {
-  const { left, top, right, bottom } = getTakenBox(nodes, indexNodes(others));
-  const [width, height] = [right - left, bottom - top];
-  const reach = { left: x - width, top: y - height, right: x + width, bottom: y + height };
+  const index = indexNodes(others);
+  const { left, top, right, bottom } = getTakenBox(nodes, index);
+  const width = right - left;
+  // The room that is kept for a result below the cards is still empty, so the pointer may not end there.
+  const shownHeight = getNodesBounds(nodes, index).bottom - top;
+  const reach = {
+    left: x - width,
+    top: y - shownHeight,
+    right: x + width,
+    bottom: y + bottom - top,
+  };
   return moveToRoom(nodes, others, { area: reach }) ?? moveOffSamePlace(nodes, others);
 }
 
