@@ -6,6 +6,16 @@ export interface Expected {
   /** How far a card goes, in units of the canvas. */
   moved?: { id: string } & Point;
   gone?: string[];
+  /** The cards that find a new order beside each other. */
+  arranged?: string[];
+  /** What a card says differently afterwards. */
+  says?: Record<string, SeenCard['says']>;
+  /** The prompt in the panel of the selected card, if it has changed. */
+  prompt?: string;
+  /** The connections that come. */
+  lines?: string[];
+  /** How many groups come or go. */
+  groups?: number;
   /** The place in the window at which a new card comes, or "near" for any that covers no other card. */
   added?: Point | 'near';
   /** The new card may lie partly outside the window, as the one that it is a copy of. */
@@ -20,7 +30,7 @@ const isNear = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y) <= NEAR;
 
 /** Tells where the window shows something else than was expected. */
 export function compare(before: Seen, after: Seen, expected: Expected) {
-  const { selected, moved, gone = [], added, mayViewMove, mayStickOut } = expected;
+  const { selected, moved, gone = [], arranged = [], added, mayViewMove, mayStickOut } = expected;
   const faults: string[] = [];
   if (after.isInGesture) faults.push('a gesture goes on');
   const isSameView = isNear(before.view, after.view) && before.view.zoom === after.view.zoom;
@@ -34,9 +44,26 @@ export function compare(before: Seen, after: Seen, expected: Expected) {
     if (now && gone.includes(id)) faults.push(`${id} is still there`);
     const way = moved?.id === id ? moved : { x: 0, y: 0 };
     const place = { x: card.x + way.x, y: card.y + way.y };
-    if (now && !isNear(now, place))
+    if (now && !isNear(now, place) && !arranged.includes(id))
       faults.push(`${id} is at ${tell(now)} instead of ${tell(place)}`);
   }
+
+  for (const [id, { says }] of Object.entries(before.cards)) {
+    const now = after.cards[id]?.says;
+    const wanted = { ...says, ...expected.says?.[id] };
+    for (const part of ['name', 'text', 'counter'] as const) {
+      // A card that is shown small says less.
+      const isTold = now?.[part] !== undefined && wanted[part] !== undefined;
+      if (isTold && now[part] !== wanted[part])
+        faults.push(`the ${part} of ${id} is "${now[part]}" instead of "${wanted[part]}"`);
+    }
+  }
+  if (expected.prompt !== undefined && after.prompt !== expected.prompt)
+    faults.push(`the prompt is "${after.prompt}" instead of "${expected.prompt}"`);
+  if (after.groups !== before.groups + (expected.groups ?? 0) && gone.length === 0)
+    faults.push(`there are ${after.groups} groups`);
+  const sounding = new Set(after.playing).size;
+  if (sounding > 1) faults.push(`${after.playing.join(' and ')} play at once`);
 
   const chosen = selectedIn(after);
   // After the view has moved, it shows cards that weren't drawn before. The added one is selected.
@@ -50,9 +77,20 @@ export function compare(before: Seen, after: Seen, expected: Expected) {
     else faults.push(...judgePlace(card, added, before, after));
   } else if (isSameView && fresh.length > 0) faults.push(`${fresh} came unasked`);
 
+  // Only the connections of selected cards are drawn.
+  const isSameChoice = `${chosen}` === `${selectedIn(before)}`;
+  const lines = [...(isSameChoice ? before.lines : []), ...(expected.lines ?? [])];
+  for (const line of lines) if (!after.lines.includes(line)) faults.push(`no line ${line}`);
+  for (const line of isSameChoice ? after.lines : [])
+    if (!lines.includes(line)) faults.push(`the line ${line} came unasked`);
+
   const wanted = selected ?? (added ? fresh : undefined);
   if (wanted && `${chosen.toSorted()}` !== `${wanted.toSorted()}`)
     faults.push(`selected is ${chosen.join(' and ') || 'nothing'}`);
+  const { owner, isWriting } = after.keys;
+  const [holder] = chosen;
+  if (chosen.length === 1 && wanted && owner !== holder)
+    faults.push(`the keys are with ${owner ?? (isWriting ? 'another text' : 'nothing')}`);
   return faults;
 }
 
@@ -60,9 +98,7 @@ function* judgePlace(card: SeenCard, wanted: Point | 'near', before: Seen, after
   const { left, top, right, bottom } = card.box;
   if (wanted !== 'near') {
     const { x, y } = wanted;
-    // A card is kept free of others together with the room that its result will take.
-    const lowest = Math.max(bottom, top + right - left);
-    const isThere = x >= left - NEAR && x <= right + NEAR && y >= top - NEAR && y <= lowest + NEAR;
+    const isThere = x >= left - NEAR && x <= right + NEAR && y >= top - NEAR && y <= bottom + NEAR;
     const isSameView = isNear(before.view, after.view);
     if (isSameView && !isThere) yield `the new card is at ${tell({ x: left, y: top })}`;
     return;

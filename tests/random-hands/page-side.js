@@ -19,6 +19,11 @@ export function seeCanvas() {
       x,
       y,
       box: { left, top, right, bottom },
+      says: {
+        name: node.querySelector('[data-testid="node-title"]')?.textContent,
+        text: node.querySelector('[data-testid="text-node-input"]')?.value,
+        counter: node.querySelector('[data-testid="node-result-counter"]')?.textContent,
+      },
       isSelected: node.dataset.selected !== undefined,
       isInSight:
         left >= surface.left &&
@@ -39,6 +44,14 @@ export function seeCanvas() {
     size: { width: surface.width, height: surface.height },
     view: { x: e, y: f, zoom },
     cards,
+    lines: [...document.querySelectorAll('[data-testid="connection-edge"]')].map(
+      ({ dataset: { parentId, childId } }) => `${parentId} ${childId}`,
+    ),
+    groups: document.querySelectorAll('[data-testid="group-label"]').length,
+    prompt: document.querySelector('[data-testid="node-prompt-input"]')?.textContent,
+    playing: [...document.querySelectorAll('video, audio')]
+      .filter((player) => !player.paused)
+      .map((player) => player.closest('[data-testid="canvas-node"]')?.dataset.nodeId),
     keys: { owner, isWriting },
     panelOf: [...document.querySelectorAll('[data-testid="node-controls"]')]
       .map((panel) => panel.closest('[data-testid="canvas-node"]')?.dataset.nodeId)
@@ -80,3 +93,17 @@ export function isOnTop(element) {
   const { left, top, right, bottom } = element.getBoundingClientRect();
   return element.contains(document.elementFromPoint((left + right) / 2, (top + bottom) / 2));
 }
+
+/** The middle of a part of a card, if a press there reaches it. */
+export function findMiddle({ id, part }) {
+  const node = document.querySelector(`[data-testid="canvas-node"][data-node-id="${id}"]`);
+  const element = node?.querySelector(`[data-testid="${part}"]`);
+  if (!element) return undefined;
+  const { left, top, right, bottom } = element.getBoundingClientRect();
+  const [x, y] = [Math.round((left + right) / 2), Math.round((top + bottom) / 2)];
+  return element.contains(document.elementFromPoint(x, y)) ? { x, y } : undefined;
+}
+
+/** Whether a press at this point reaches what the selector names. */
+export const isReached = ({ selector, x, y }) =>
+  Boolean(document.elementFromPoint(x, y)?.closest(selector));

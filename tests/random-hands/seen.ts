@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { findSpots, seeCanvas } from './page-side.js';
+import { findMiddle, findSpots, isReached, seeCanvas } from './page-side.js';
 
 export interface Point {
   x: number;
@@ -10,6 +10,8 @@ export interface SeenCard extends Point {
   type: string;
   /** Where the window shows it. */
   box: { left: number; top: number; right: number; bottom: number };
+  /** Its name, the text that is written on it, and "2 / 4" for the second of four takes. */
+  says: { name?: string; text?: string; counter?: string };
   isSelected: boolean;
   isInSight: boolean;
 }
@@ -19,6 +21,13 @@ export interface Seen {
   size: { width: number; height: number };
   view: Point & { zoom: number };
   cards: Record<string, SeenCard>;
+  /** The connections, each as the ids of its two cards. */
+  lines: string[];
+  groups: number;
+  /** In the panel of the selected card. */
+  prompt?: string;
+  /** The cards whose clip or sound plays. */
+  playing: string[];
   /** The card that holds the focus, and whether letters would be written somewhere. */
   keys: { owner?: string; isWriting: boolean };
   panelOf?: string;
@@ -46,6 +55,12 @@ export async function findSpot(page: Page, points: Point[], margin: number, id?:
   const spots = await page.evaluate(findSpots, { id, points, margin });
   return spots[0] as (Point & { on: string }) | undefined;
 }
+
+export const findPlace = (page: Page, id: string, part: string) =>
+  page.evaluate(findMiddle, { id, part }) as Promise<Point | undefined>;
+
+export const isReachedAt = (page: Page, selector: string, { x, y }: Point) =>
+  page.evaluate(isReached, { selector, x, y }) as Promise<boolean>;
 
 export const selectedIn = ({ cards }: Seen) =>
   Object.keys(cards).filter((id) => cards[id]?.isSelected);

@@ -1,0 +1,81 @@
+import { aimAtCanvas, aimAtCard, type Deeds, EDGE, isAllInSight, type Moment } from './aim.ts';
+import type { Point } from './seen.ts';
+import { findPlace, selectedIn } from './seen.ts';
+
+/** Longer than a line that is thrown away. */
+const AIMING_MS = 250;
+
+/** Drags from one spot to another as a person does, and moves on after the release. */
+export async function drag({ page }: Moment, from: Point, to: Point) {
+  await page.mouse.move(from.x, from.y, { steps: 3 });
+  await page.mouse.down();
+  await page.mouse.move((from.x + to.x) / 2, (from.y + to.y) / 2, { steps: 4 });
+  await page.waitForTimeout(AIMING_MS);
+  await page.mouse.move(to.x, to.y, { steps: 4 });
+  await page.mouse.up();
+  await page.mouse.move(to.x + 12, to.y + 8, { steps: 2 });
+}
+
+async function findConnector({ page, before }: Moment) {
+  const [id, ...more] = selectedIn(before);
+  if (!id || more.length > 0) return undefined;
+  const start = await findPlace(page, id, 'node-connector-right');
+  return start && { id, start };
+}
+
+/** Drags that begin at a part of the selected card: lines, and the corner that resizes it. */
+export const drawingDeeds: Deeds = {
+  async connect(moment) {
+    const from = await findConnector(moment);
+    const to = from && (await aimAtCard(moment, EDGE));
+    if (!to || to.id === from.id) return undefined;
+    const { page } = moment;
+    const line = `${from.id} ${to.id}`;
+    return {
+      told: `draws a line from the + of ${from.id} to ${to.told}`,
+      async expected() {
+        const isRefused = await page.getByTestId('alert').first().isVisible();
+        return { selected: [from.id], lines: isRefused ? [] : [line] };
+      },
+      act: () => drag(moment, from.start, to.spot),
+    };
+  },
+
+  async dropLine(moment) {
+    const from = await findConnector(moment);
+    const end = from && (await aimAtCanvas(moment, EDGE));
+    if (!end || Math.hypot(end.x - from.start.x, end.y - from.start.y) < EDGE) return undefined;
+    const { page } = moment;
+    return {
+      told: `drops a line from the + of ${from.id} at ${end.x}, ${end.y} and leaves the menu`,
+      expected: { selected: [from.id] },
+      async act() {
+        await drag(moment, from.start, end);
+        await page.getByRole('menu').first().waitFor({ timeout: 5000 });
+        await page.keyboard.press('Escape');
+      },
+    };
+  },
+
+  async resize(moment) {
+    const { page, before, random } = moment;
+    const [id, ...more] = selectedIn(before);
+    if (!id || more.length > 0 || !isAllInSight(before, id)) return undefined;
+    const corner = await findPlace(page, id, 'node-resize-handle');
+    if (!corner) return undefined;
+    const { box } = before.cards[id]!;
+    const way = Math.round(random.between(20, 60)) * (random.chance(0.5) ? 1 : -1);
+    if (box.right + way > before.size.width - EDGE) return undefined;
+    return {
+      told: `drags the lower right corner of ${id} by ${way}`,
+      async expected({ cards }) {
+        const { left = 0, right = 0 } = cards[id]?.box ?? {};
+        const wider = right - left - (box.right - box.left);
+        const isAtLimit = Math.abs(wider) < Math.abs(way) && Math.sign(wider) !== -Math.sign(way);
+        if (!isAtLimit && Math.abs(wider - way) > 2) throw new Error(`it is wider by ${wider}`);
+        return { selected: [id] };
+      },
+      act: () => drag(moment, corner, { x: corner.x + way, y: corner.y }),
+    };
+  },
+};

@@ -1,0 +1,212 @@
+import { ARROWS, stepOf } from '../../src/ui/arrow-keys.ts';
+import { aimAtCanvas, aimAtCard, type Deeds, isAllInSight } from './aim.ts';
+import { findPlace, isReachedAt, type Seen, see, selectedIn } from './seen.ts';
+
+const TYPING = { delay: 30 };
+const WORD = 'Fog';
+const textOf = ({ cards }: Seen, id: string) => cards[id]?.says.text ?? '';
+
+/** Typing, and the keys that act on the card that was pressed last. */
+export const keyDeeds: Deeds = {
+  async write(moment) {
+    const aim = await aimAtCard(moment, 0, 'Text');
+    if (!aim || !isAllInSight(moment.before, aim.id)) return undefined;
+    const { id, spot, told } = aim;
+    const { page, before } = moment;
+    return {
+      told: `presses ${told} and types ${WORD}`,
+      async expected(after) {
+        const text = textOf(after, id);
+        const isWritten = text.replace(WORD, '') === textOf(before, id);
+        return { selected: [id], says: { [id]: { text: isWritten ? text : `… ${WORD}` } } };
+      },
+      async act() {
+        await page.mouse.click(spot.x, spot.y);
+        await page.keyboard.type(WORD, TYPING);
+      },
+    };
+  },
+
+  async rename(moment) {
+    const { page, before, random } = moment;
+    const id = random.pick(Object.keys(before.cards));
+    const place = id && isAllInSight(before, id) && (await findPlace(page, id, 'node-title'));
+    if (!place) return undefined;
+    const name = `Name ${Math.round(random.between(10, 99))}`;
+    return {
+      told: `double-clicks the name of ${id} and types ${name}`,
+      expected: { selected: [id], says: { [id]: { name } } },
+      async act() {
+        await page.mouse.dblclick(place.x, place.y);
+        await page.keyboard.type(name, TYPING);
+        await page.keyboard.press('Enter');
+      },
+    };
+  },
+
+  async writePrompt(moment) {
+    const { page, before } = moment;
+    const [id] = selectedIn(before);
+    const place = id && (await findPlace(page, id, 'node-prompt-input'));
+    if (!place) return undefined;
+    return {
+      told: `presses the prompt of ${id} and types ${WORD}`,
+      async expected(after) {
+        const isWritten = after.prompt?.replace(WORD, '') === before.prompt;
+        return { selected: [id], prompt: isWritten ? after.prompt : `… ${WORD}` };
+      },
+      async act() {
+        await page.mouse.click(place.x, place.y);
+        await page.keyboard.type(WORD, TYPING);
+      },
+    };
+  },
+
+  async pressKeys(moment) {
+    const { page, before, random } = moment;
+    const isByName = random.chance(0.4);
+    const aim = await aimAtCard(moment);
+    if (!aim || !isAllInSight(before, aim.id)) return undefined;
+    const { id } = aim;
+    const name = isByName && (await findPlace(page, id, 'node-title'));
+    const spot = name || aim.spot;
+    const told = `presses ${name ? `the name of ${id}` : aim.told}`;
+    const isText = before.cards[id]?.type === 'Text';
+    const key = random.pick([
+      'ArrowRight',
+      'ArrowDown',
+      'Control+c',
+      'Delete',
+      ...(isText ? [] : ['Backspace']),
+    ]);
+    const press = () => page.mouse.click(spot.x, spot.y);
+    if (key === 'Control+c') {
+      return {
+        told: `${told}, Ctrl+C and Ctrl+V`,
+        expected: { added: spot, mayViewMove: true },
+        async act() {
+          await press();
+          await page.keyboard.press('Control+c');
+          await page.keyboard.press('Control+v');
+          await page.waitForTimeout(200);
+        },
+      };
+    }
+    const arrow = ARROWS[key];
+    const step = stepOf({ shiftKey: false }) / before.view.zoom;
+    return {
+      told: `${told} and ${key}`,
+      expected: arrow
+        ? { selected: [id], moved: { id, x: arrow.x * step, y: arrow.y * step }, mayViewMove: true }
+        : { selected: [], gone: [id] },
+      async act() {
+        await press();
+        await page.keyboard.press(key);
+      },
+    };
+  },
+
+  async pressButton({ page, before, random }) {
+    const id = random.pick(Object.keys(before.cards));
+    const part = random.pick(['node-queue-button', 'generation-cancel', 'text-node-expand']);
+    const place = id && (await findPlace(page, id, part));
+    if (!place) return undefined;
+    return {
+      told: `presses the ${part} of ${id}`,
+      // Without a prompt, the cursor goes into its field.
+      expected: { selected: [id], mayViewMove: true },
+      act: () => page.mouse.click(place.x, place.y),
+    };
+  },
+
+  async chooseInMenu(moment) {
+    const { page, random, before } = moment;
+    const aim = await aimAtCard(moment);
+    if (!aim || !isAllInSight(before, aim.id)) return undefined;
+    const { id, spot, told } = aim;
+    const selected = selectedIn(before);
+    if (selected.length > 1 || before.groups > 0) return undefined;
+    const entry = random.pick(['duplicate', 'delete', 'escape']);
+    const offset = 100 * before.view.zoom;
+    const { left, top } = before.cards[id]!.box;
+    return {
+      told: `right-clicks ${told} and chooses ${entry}`,
+      expected: {
+        duplicate: {
+          added: { x: left + offset, y: top + offset },
+          mayViewMove: true,
+          mayStickOut: true,
+        },
+        delete: { selected: [], gone: [id] },
+        escape: { selected: [id] },
+      }[entry]!,
+      async act() {
+        await page.mouse.click(spot.x, spot.y, { button: 'right' });
+        if (entry === 'escape') await page.keyboard.press('Escape');
+        else await page.getByTestId(`context-menu-item-${entry}`).click({ timeout: 5000 });
+      },
+    };
+  },
+
+  async addByRightClick(moment) {
+    const spot = await aimAtCanvas(moment);
+    const { page } = moment;
+    return (
+      spot && {
+        told: `right-clicks the canvas at ${spot.x}, ${spot.y} and leaves the menu`,
+        expected: { selected: selectedIn(moment.before) },
+        async act() {
+          await page.mouse.click(spot.x, spot.y, { button: 'right' });
+          await page.getByRole('menu').first().waitFor({ timeout: 5000 });
+          await page.keyboard.press('Escape');
+        },
+      }
+    );
+  },
+
+  async group(moment) {
+    const { page, before } = moment;
+    const [one, other] = [await aimAtCard(moment), await aimAtCard(moment)];
+    if (!one || !other || one.id === other.id || before.groups > 0) return undefined;
+    if (!isAllInSight(before, one.id) || !isAllInSight(before, other.id)) return undefined;
+    // The panel of the first may lie over the second.
+    let isFree = true;
+    const both = [one.id, other.id];
+    return {
+      told: `presses ${one.told}, with Shift ${other.told}, and groups them`,
+      expected: async () =>
+        isFree
+          ? { selected: both, arranged: both, groups: 1, mayViewMove: true }
+          : { selected: [one.id] },
+      async act() {
+        await page.mouse.click(one.spot.x, one.spot.y);
+        await page.keyboard.down('Shift');
+        isFree = await isReachedAt(page, `[data-node-id="${other.id}"]`, other.spot);
+        if (isFree) await page.mouse.click(other.spot.x, other.spot.y);
+        await page.keyboard.up('Shift');
+        if (!isFree) return;
+        if (selectedIn(await see(page)).length < 2) throw new Error('Shift did not add the card');
+        await page.mouse.click(one.spot.x, one.spot.y, { button: 'right' });
+        await page.getByTestId('context-menu-item-group-nodes').click({ timeout: 5000 });
+      },
+    };
+  },
+
+  async ungroup({ page, before }) {
+    if (before.groups === 0) return undefined;
+    const label = page.getByTestId('group-label').first();
+    if (!(await label.isVisible())) return undefined;
+    const box = await label.boundingBox();
+    const spot = box && { x: box.x + 10, y: box.y + box.height / 2 };
+    const isFree = spot && (await isReachedAt(page, '[data-testid="group-label"]', spot));
+    if (!isFree) return undefined;
+    return {
+      told: 'right-clicks the name of a group and ungroups it',
+      expected: { groups: -1, mayViewMove: true },
+      async act() {
+        await page.mouse.click(spot.x, spot.y, { button: 'right' });
+        await page.getByTestId('context-menu-item-ungroup').click({ timeout: 5000 });
+      },
+    };
+  },
+};

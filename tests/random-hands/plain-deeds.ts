@@ -1,0 +1,148 @@
+import { aimAtCanvas, aimAtCard, type Deeds, EDGE, isAllInSight } from './aim.ts';
+import { isOnTop } from './page-side.js';
+import { see, selectedIn } from './seen.ts';
+
+/** How far the pointer goes before a card follows it. */
+const TAKEN_UP = 41;
+
+/** What people do on a canvas, each with what they expect of it. Undefined if there is no occasion now. */
+export const plainDeeds: Deeds = {
+  async select(moment) {
+    const aim = await aimAtCard(moment);
+    if (!aim) return undefined;
+    const { id, spot, told } = aim;
+    return {
+      told: `presses ${told}`,
+      expected: { selected: [id], mayViewMove: !isAllInSight(moment.before, id) },
+      act: () => moment.page.mouse.click(spot.x, spot.y),
+    };
+  },
+
+  async drag(moment) {
+    const aim = await aimAtCard(moment, EDGE);
+    const end = await aimAtCanvas(moment, EDGE);
+    const { page, before } = moment;
+    if (!aim || !end) return undefined;
+    const { id, spot, told } = aim;
+    // Several selected cards are carried together.
+    if (before.cards[id]?.isSelected && selectedIn(before).length > 1) return undefined;
+    const way = { x: end.x - spot.x, y: end.y - spot.y };
+    if (Math.hypot(way.x, way.y) < EDGE) return undefined;
+    const { zoom } = before.view;
+    // The card follows only once the pointer has gone this far.
+    const share = TAKEN_UP / Math.hypot(way.x, way.y);
+    const taken = { x: spot.x + way.x * share, y: spot.y + way.y * share };
+    const moved = { id, x: (end.x - taken.x) / zoom, y: (end.y - taken.y) / zoom };
+    return {
+      told: `drags ${told} to ${end.x}, ${end.y}`,
+      expected: { selected: [id], moved },
+      async act() {
+        await page.mouse.move(spot.x, spot.y, { steps: 3 });
+        await page.mouse.down();
+        await page.mouse.move(taken.x, taken.y);
+        await page.mouse.move(end.x, end.y, { steps: 8 });
+        await page.mouse.up();
+        // Whatever still holds the card would take it along.
+        await page.mouse.move(end.x + 30, end.y + 20, { steps: 3 });
+      },
+    };
+  },
+
+  async leave(moment) {
+    const spot = await aimAtCanvas(moment);
+    return (
+      spot && {
+        told: `presses the empty canvas at ${spot.x}, ${spot.y}`,
+        expected: { selected: [] },
+        act: () => moment.page.mouse.click(spot.x, spot.y),
+      }
+    );
+  },
+
+  async duplicate(moment) {
+    const aim = await aimAtCard(moment);
+    if (!aim || !isAllInSight(moment.before, aim.id)) return undefined;
+    const { id, spot, told } = aim;
+    const { page, before } = moment;
+    const { box } = before.cards[id]!;
+    // Each copy lies a little further than the one before.
+    const offset = 100 * before.view.zoom;
+    const copied = { x: box.left + offset, y: box.top + offset };
+    return {
+      told: `presses ${told} and Ctrl+D`,
+      expected: { added: copied, mayViewMove: true, mayStickOut: true },
+      async act() {
+        await page.mouse.click(spot.x, spot.y);
+        await page.keyboard.press('Control+d');
+      },
+    };
+  },
+
+  async deleteAndUndo(moment) {
+    const aim = await aimAtCard(moment);
+    if (!aim || !isAllInSight(moment.before, aim.id)) return undefined;
+    const { id, spot, told } = aim;
+    const { page } = moment;
+    return {
+      told: `presses ${told}, Delete and Ctrl+Z`,
+      async expected({ cards }) {
+        const isRefused = await page.getByText('Undo and Redo wait while').isVisible();
+        return { gone: isRefused && !cards[id] ? [id] : [], mayViewMove: true };
+      },
+      async act() {
+        await page.mouse.click(spot.x, spot.y);
+        await page.keyboard.press('Delete');
+        const { cards } = await see(page);
+        if (cards[id]) throw new Error(`Delete left ${id} where it was`);
+        await page.keyboard.press('Control+z');
+      },
+    };
+  },
+
+  async add(moment) {
+    const spot = await aimAtCanvas(moment);
+    const { page, random } = moment;
+    const kind = random.pick(['image', 'video', 'text']);
+    return (
+      spot && {
+        told: `double-clicks the canvas at ${spot.x}, ${spot.y} and adds ${kind}`,
+        expected: { added: spot, mayViewMove: true },
+        async act() {
+          await page.mouse.dblclick(spot.x, spot.y);
+          await page.getByTestId(`context-menu-item-${kind}`).click({ timeout: 5000 });
+        },
+      }
+    );
+  },
+
+  async continueFrom(moment) {
+    const { page, before } = moment;
+    const [id, ...more] = selectedIn(before);
+    if (!id || more.length > 0 || !isAllInSight(before, id)) return undefined;
+    const plus = page.locator(`[data-node-id="${id}"]`).getByTestId('node-connector-right');
+    if (!(await plus.isVisible())) return undefined;
+    // Near the window's edge it may be out of reach.
+    const isFree = await plus.evaluate(isOnTop);
+    if (!isFree) return undefined;
+    return {
+      told: `presses the + of ${id} and chooses the first entry`,
+      expected: { added: 'near', mayViewMove: true },
+      async act() {
+        await plus.click({ timeout: 5000 });
+        await page.getByRole('menuitem').first().click({ timeout: 5000 });
+      },
+    };
+  },
+
+  async openPanel({ page, random, before }) {
+    const name = random.pick(['ask-morly-button', 'toolbar-history', 'toolbar-asset-library']);
+    const button = page.getByTestId(name);
+    if (!(await button.isVisible())) return undefined;
+    return {
+      told: `presses ${name}`,
+      // It makes room for itself beside what is selected.
+      expected: { mayViewMove: selectedIn(before).length > 0 },
+      act: () => button.click({ timeout: 5000 }),
+    };
+  },
+};
