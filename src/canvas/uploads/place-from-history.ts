@@ -7,8 +7,7 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { readNodes } from '../../document/files/read-document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
-import { resultUrlsOf } from '../../document/results/image-results.ts';
-import { mediaUrlKey } from '../../document/results/media-key.ts';
+import { findPicture } from '../../document/results/node-media.ts';
 import { canvas } from '../../document/store.ts';
 import { measurePicture } from '../../generation/measure-results.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
@@ -69,10 +68,7 @@ const shownAs = ({ url, prompt }: AssetHistoryItem) =>
 
 /** What the result was made from, if its card is on the canvas. Its prompt has the connected texts already. */
 function findInputs(url: string) {
-  const key = mediaUrlKey(url);
-  const card = canvas
-    .getState()
-    .nodes.find((node) => resultUrlsOf(node).some((one) => mediaUrlKey(one) === key));
+  const card = canvas.getState().nodes.find((node) => findPicture(node, url));
   return card?.generationInputs && { generationInputs: card.generationInputs };
 }
 
