@@ -95,6 +95,19 @@ test('a failure is not written over what its card still lacks', async () => {
   expect(covered).toEqual([]);
 });
 
+test('a selected card says in words that its picture was uploaded or edited', async () => {
+  await opened.open('canvas=empty&view=0,0,1');
+  const picture = { status: 'success', resultUrl: '/a.png' } as const;
+  const nodes = [
+    makeNode('photo', 'Image', { ...picture, isUploadedAsset: true }),
+    makeNode('crop', 'Image', { ...picture, isUploadedAsset: true, isEditedAsset: true, x: 500 }),
+  ];
+  await page.evaluate(`canvas.edit({ kind: 'add', nodes: ${JSON.stringify(nodes)} })`);
+  await page.evaluate(`canvas.select(['photo', 'crop'])`);
+  await card('photo').getByText('Uploaded', { exact: true }).waitFor();
+  await card('crop').getByText('Edited', { exact: true }).waitFor();
+});
+
 test('a title is written in place, and Escape leaves it as it was', async () => {
   await open('states', '-1080,40,1');
   const node = card('image-done');

@@ -60,13 +60,15 @@ const useGivenKind = (id: string) =>
     return isUploadedMediaNode(node) ? 'Uploaded' : undefined;
   });
 
+/** It says so in words: a pencil or an arrow alone looks like a button. */
 function GivenBadge({ id, kind }: { id: string; kind: 'Edited' | 'Uploaded' }) {
   const isSelected = useIsSelected(id);
   const Icon = kind === 'Edited' ? Pencil : Upload;
   if (!isSelected) return null;
   return (
     <span className={styles.badge} title={kind} data-testid="node-given-badge">
-      <Icon size={13} aria-label={kind} />
+      <Icon size={12} aria-hidden />
+      {kind}
     </span>
   );
 }
