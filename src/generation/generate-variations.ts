@@ -3,12 +3,12 @@ import { Failure, messageOf } from '../../shared/failure.ts';
 import { GENERATION_CANCELLED, type GenerationResult } from '../../shared/generation-answers.ts';
 import type { ImageGenerationRequest } from '../../shared/generation-requests.ts';
 import { variationJobId } from '../../shared/variation-jobs.ts';
-import type { NodePatch } from '../../shared/workflow-node.ts';
+import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import type { NodeUpdate } from '../document/document.ts';
 import { describeFailedVariations } from './image-outcome.ts';
 import { describeFailure } from './node-failure.ts';
 import { isAnswerLost, isCancelled, pendingPatch } from './requests.ts';
-import type { Run } from './run.ts';
+import { inputsBefore, type Run } from './run.ts';
 import { createVariationSlots, urlsOf } from './variation-slots.ts';
 
 /** Sends the node's image request with additional fields, such as the job id of one variation. */
@@ -59,7 +59,7 @@ export async function generateVariations(
 
   slots.show();
   await Promise.all(slots.current().map((_, index) => generateOne(index)));
-  return settle(slots, pending, failures);
+  return settle(slots, pending, failures, node);
 }
 
 /** The change to the node after all requests have been answered. */
@@ -67,6 +67,7 @@ function settle(
   slots: ReturnType<typeof createVariationSlots>,
   pending: readonly GenerationResult[],
   failures: readonly NodePatch[],
+  before: WorkflowNode,
 ): NodeUpdate {
   const settled = slots.current();
   if (settled.some(({ status }) => status === 'generating')) {
@@ -81,6 +82,7 @@ function settle(
   if (made === 0) {
     return {
       status: 'error',
+      ...inputsBefore(before),
       imageVariations: undefined,
       errorMessage: 'All variation generations failed',
       ...failures[0],

@@ -48,6 +48,12 @@ export const noteInputs = (
   generationTextCount: getConnectedTexts(node, nodes).length,
 });
 
+/** What had gone along with the last result, which the node still shows after a failure. */
+export const inputsBefore = ({ generationInputs, generationTextCount }: WorkflowNode) => ({
+  generationInputs,
+  generationTextCount,
+});
+
 /** The requests that generate, trim and save media. */
 export interface MediaServices {
   generateImage(request: ImageGenerationRequest): Promise<GenerationResult>;

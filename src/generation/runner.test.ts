@@ -116,6 +116,27 @@ test.each([[], ['/old.png']])(
   },
 );
 
+test.each([
+  { pictures: 1, fields: {} },
+  { pictures: 2, fields: { imageModel: APART, variationCount: 2 } },
+] as const)(
+  'after a failure of $pictures, the inputs of the last result are still known',
+  async (order) => {
+    const generationInputs = [
+      { parentNodeId: 'photo', parentNodeType: 'Image', role: 'image', sourceKind: 'image' },
+    ] as const;
+    const { press, answer, node } = openWindow({
+      status: 'success',
+      resultUrl: '/old.png',
+      generationInputs: [...generationInputs],
+      ...order.fields,
+    });
+    await press();
+    for (let index = 0; index < order.pictures; index += 1) await answer(index, new Failure('No.'));
+    expect(node()).toMatchObject({ status: 'error', generationInputs });
+  },
+);
+
 test('once the last variation is stopped, the node can be made again', async () => {
   const { press, answer, runner, node, requests } = openWindow({
     imageModel: APART,

@@ -10,7 +10,7 @@ import { findMaker } from './makers.ts';
 import { describeFailure, explainFailure } from './node-failure.ts';
 import { isAnswerLost, isCancelled } from './requests.ts';
 import { hasRequiredPrompt, MISSING_PROMPT } from './required-prompt.ts';
-import type { MediaServices, Run, RunContext } from './run.ts';
+import { inputsBefore, type MediaServices, type Run, type RunContext } from './run.ts';
 import { stateAfterCancel } from './state-after-cancel.ts';
 
 interface RunnerDependencies extends MediaServices, RunCancellingDependencies {
@@ -105,10 +105,8 @@ function fail(run: Run, error: unknown, workflowId?: string) {
     return;
   }
   const { jobId, runId } = run;
-  const { generationInputs, generationTextCount } = run.node;
   run.change({
-    generationInputs,
-    generationTextCount,
+    ...inputsBefore(run.node),
     generationCancelable: undefined,
     ...describeFailure(run.node, error, { instanceId: jobId, workflowId, runId, jobId }),
   });

@@ -1,6 +1,6 @@
 import { labelOfResolution } from '../../shared/catalog/resolution-labels.ts';
 import { complain, copyAllWishes, nameOf, type Round, wishesFor } from './memory.ts';
-import { isMenu, readValue, type SeenPanel } from './seen.ts';
+import { findControl, isMenu, readValue, type SeenPanel } from './seen.ts';
 import { recognizeModel } from './shown-order.ts';
 import { describeOrder, describeSeen } from './story.ts';
 import type { ListedNode } from './window.ts';
@@ -27,6 +27,7 @@ export async function look(round: Round) {
   if (isOrdered(panel)) return;
   await checkWishes(round, panel);
   checkMissingInputs(round, panel, nodes);
+  checkShape(round, panel);
   moments.set(steps, {
     id: panel.id,
     shown: describeOrder(panel, knowledge),
@@ -70,6 +71,18 @@ function checkMissingInputs(round: Round, panel: SeenPanel, nodes: readonly List
   const count = round.madeFrom.get(panel.id) ?? 0;
   if (!resultUrl || next >= count || panel.notice) return;
   complain(round, 'inputs are gone, unsaid', `${count} went along, and now ${next}`);
+}
+
+/** As long as nobody chooses a shape, a picture has that of the first one that it is made from. */
+function checkShape(round: Round, panel: SeenPanel) {
+  const [first] = panel.inputs;
+  const photo = round.given.includes(first?.id ?? '') && /^(\w+) photo$/.exec(first!.id);
+  const [width, height] = (findControl(panel, 'aspect-ratio')?.text ?? '').split(':').map(Number);
+  if (round.isShapeChosen || !photo || !width || !height) return;
+  if (panel.model.label.startsWith('Video')) return;
+  const shown = width > height ? 'wide' : width < height ? 'upright' : 'square';
+  if (shown === photo[1] || (shown === 'upright' && photo[1] === 'phone')) return;
+  complain(round, 'another shape', `${width}:${height} from the ${first!.id}`);
 }
 
 async function checkWishes(round: Round, panel: SeenPanel) {

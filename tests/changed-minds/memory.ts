@@ -53,6 +53,8 @@ export interface Round {
   off: ReadonlySet<string>;
   seen: Seen;
   wishes: Map<string, Wishes>;
+  /** Somebody has chosen a shape, which new cards may have as well. */
+  isShapeChosen: boolean;
   /** The cards whose model came with them: from a recipe, from a blueprint or by the assistant. */
   foreign: Set<string>;
   /** The model that the person has chosen last for each type. New cards start with it. */
@@ -93,6 +95,15 @@ export const copyWishes = ({ model, settings }: Wishes): Wishes => ({
 
 export const copyAllWishes = ({ wishes }: Round) =>
   new Map([...wishes].map(([id, own]) => [id, copyWishes(own)]));
+
+/**
+ * Remembers what the copy of a result was made from. A card that is at work tells that only of what it makes
+ * now.
+ */
+export function copyMadeFrom({ madeFrom, sentWith }: Round, id: string, copy: string) {
+  const count = madeFrom.get(id);
+  if (count && !sentWith.has(id)) madeFrom.set(copy, count);
+}
 
 export const nameOf = ({ made }: Round, id: string) =>
   made.includes(id) ? `card ${made.indexOf(id) + 1}` : `“${id}”`;

@@ -31,6 +31,7 @@ export async function playRound(seed: number, window: PlayedWindow, length = 25)
     off: new Set(),
     seen: { alerts: [], steps: 0 },
     wishes: new Map(),
+    isShapeChosen: false,
     foreign: new Set(),
     usual: new Map(),
     sentWith: new Map(),

@@ -38,6 +38,7 @@ export const askAssistant: Deed = {
     );
     const told = `lets the assistant change ${nameOf(round, card.id)}: ${JSON.stringify(patch)}${ok ? '' : ` (${error})`}`;
     if (ok) {
+      if ('aspectRatio' in patch) round.isShapeChosen = true;
       if ('imageModel' in patch || 'videoModel' in patch) round.foreign.add(card.id);
       round.wishes.delete(card.id);
       round.panels.clear();

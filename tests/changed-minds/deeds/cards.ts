@@ -1,4 +1,4 @@
-import { complain, copyWishes, nameOf, type Round, wishesFor } from '../memory.ts';
+import { complain, copyMadeFrom, copyWishes, nameOf, type Round, wishesFor } from '../memory.ts';
 import { recognizeModel } from '../shown-order.ts';
 import { chooseModel, write } from './choices.ts';
 import type { Deed } from './deed.ts';
@@ -75,8 +75,7 @@ export const duplicate: Deed = {
     round.made.push(copy);
     round.wishes.set(copy, copyWishes(wishesFor(round, seen.panel.id)));
     if (round.foreign.has(seen.panel.id)) round.foreign.add(copy);
-    const madeFrom = round.madeFrom.get(seen.panel.id);
-    if (way !== 'duplicate' && madeFrom) round.madeFrom.set(copy, madeFrom);
+    if (way !== 'duplicate') copyMadeFrom(round, seen.panel.id, copy);
     return `makes ${nameOf(round, copy)} from it (${way})`;
   },
 };

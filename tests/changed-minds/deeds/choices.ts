@@ -47,6 +47,7 @@ export const chooseOption: Deed = {
     const menus = seen.panel?.controls.filter((one) => isMenu(one) && !one.isLocked) ?? [];
     if (!seen.panel || menus.length === 0) return undefined;
     const { testId } = random.pick(menus);
+    if (testId === 'node-aspect-ratio') round.isShapeChosen = true;
     const option = random.pick(await window.open(testId));
     await window.press(option.testId);
     await window.closeMenus();

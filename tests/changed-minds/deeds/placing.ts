@@ -1,10 +1,11 @@
-import { listCards, nameOf, type Round } from '../memory.ts';
+import { copyMadeFrom, listCards, nameOf, type Round } from '../memory.ts';
 import type { Deed } from './deed.ts';
 
 const MOST_CARDS = 7;
 
 /** Notes the cards that came with it. Their models were chosen by nobody here. */
 async function takeIn(round: Round, before: readonly string[]) {
+  round.isShapeChosen = true;
   const added = (await listCards(round)).filter(({ id }) => !before.includes(id));
   for (const { id } of added) {
     round.made.push(id);
@@ -28,8 +29,7 @@ export const placeAgain: Deed = {
       round,
       all.map((card) => card.id),
     );
-    const [made, copy] = [round.madeFrom.get(id), round.made.at(-1)];
-    if (made && copy) round.madeFrom.set(copy, made);
+    copyMadeFrom(round, id, round.made.at(-1)!);
     return `places ${told} from ${nameOf(round, id)} (${way})`;
   },
 };
