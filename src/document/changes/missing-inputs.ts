@@ -18,6 +18,7 @@ export function describeMissingInputs(
   const results = resultUrlsOf(node).length;
   const isMade = results > 0 && status !== 'loading' && !showsVideoFrame(node);
   if (!isMade || (type !== 'Image' && type !== 'Video')) return undefined;
+  if (generationInputs.length + generationTextCount === 0) return undefined;
   const next = withRepairedSettings(node, nodes, activeIds);
   const given = getNodeFeed(next, nodes).inputs.length;
   const media =
