@@ -494,16 +494,22 @@ test('what is pasted belongs on the canvas, whatever button was pressed last', a
   expect(await paste('text/plain', 'A fox')).toBe(false);
 });
 
-test('a picture that is pasted at a prompt goes to the canvas, words stay there', async () => {
-  await add('image', 300, 200);
+test('a picture that is pasted at a prompt goes to the canvas beside that card, words stay there', async () => {
+  await add('image', 500, 300);
   await page.getByTestId('node-prompt-input').click();
   expect(await paste('text/plain', 'A fox')).toBe(false);
+  await page.mouse.move(500, 300);
+  const html = buildCanvasClipboardHtml([makeNode('copied', 'Image', { aspectRatio: '1:1' })], '');
   const isTaken = await page.evaluate(`{
     const clipboardData = new DataTransfer();
+    clipboardData.setData('text/html', ${JSON.stringify(html)});
     clipboardData.items.add(new File(['fox'], 'fox.png', { type: 'image/png' }));
     !dispatchEvent(new ClipboardEvent('paste', { clipboardData, cancelable: true }));
   }`);
   expect(isTaken).toBe(true);
+  await expect.poll(async () => (await nodes()).length).toBe(2);
+  const [written, pasted] = [(await card(0).boundingBox())!, (await card(1).boundingBox())!];
+  expect(pasted.x + pasted.width).toBeLessThan(written.x);
 });
 
 test('a card that is pasted again lies at the pointer, too, and hides none', async () => {

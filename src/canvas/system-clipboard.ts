@@ -11,12 +11,17 @@ import { cardIdOf, hasCanvasKeys } from './focus/card-focus.ts';
 const isTextMeant = () =>
   isTextEntryTarget(document.activeElement) || document.getSelection()?.type === 'Range';
 
-/** Whether a picture alone is pasted into the text of a card, which takes none: then it is for the canvas. */
-const isPictureAtPrompt = ({ clipboardData }: ClipboardEvent) =>
-  cardIdOf(document.activeElement) !== undefined &&
-  !isCanvasCovered() &&
-  !clipboardData?.getData('text/plain') &&
-  [...(clipboardData?.files ?? [])].some(({ type }) => type.startsWith('image/'));
+/**
+ * The card in whose text a picture alone is pasted. A text takes no pictures, so this one is for the canvas.
+ */
+function cardAtPictureInText({ clipboardData }: ClipboardEvent) {
+  const isPictureAlone =
+    !clipboardData?.getData('text/plain') &&
+    [...(clipboardData?.files ?? [])].some(({ type }) => type.startsWith('image/'));
+  return isPictureAlone && !isCanvasCovered()
+    ? canvas.getNode(cardIdOf(document.activeElement) ?? '')
+    : undefined;
+}
 
 /** Handles the browser's copy and paste events, which come from shortcuts and from the system's menus. */
 export function listenForClipboard(surface: HTMLElement) {
@@ -27,9 +32,10 @@ export function listenForClipboard(surface: HTMLElement) {
     canvasActions.copy.run(context);
   };
   const onPaste = async (event: ClipboardEvent) => {
-    if (!hasCanvasKeys() && !isPictureAtPrompt(event)) return;
+    const writtenCard = hasCanvasKeys() ? undefined : cardAtPictureInText(event);
+    if (!hasCanvasKeys() && !writtenCard) return;
     event.preventDefault();
-    const isTaken = await handleCanvasPaste(event);
+    const isTaken = await handleCanvasPaste(event, writtenCard);
     if (!isTaken) console.debug('Clipboard did not contain a supported canvas payload.');
   };
   // On Linux the middle button pastes marked text, which only the canvas and text fields should take.

@@ -1,14 +1,18 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { connectNodes } from '../../document/changes/connecting.ts';
 import type { CanvasChange } from '../../document/document.ts';
-import { besideSource, createBlankNode } from '../../document/node-factory.ts';
+import { createBlankNode } from '../../document/node-factory.ts';
 import { placeNearby } from '../../document/places/place-nodes.ts';
 import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { showNote, showOutcome } from '../../ui/alerts.tsx';
 import { type AddOptions, addFiles } from '../uploads/add-media.ts';
-import { type Arrangement, inGridAt, inRowsInSight } from '../uploads/arrangements.ts';
-import { othersThan } from '../view/put-on-canvas.ts';
+import {
+  type Arrangement,
+  inGridAt,
+  inRowsInSight,
+  stackedBeside,
+} from '../uploads/arrangements.ts';
 import type { CanvasAction } from './action.ts';
 
 /** Uploads pictures, clips and sounds. Called from a node's left connector, they become its inputs. */
@@ -18,7 +22,7 @@ export const upload: CanvasAction = {
   isAvailable: ({ nodeIds: [id = ''], side }) => side !== 'left' || takesMedia(id),
   run({ nodeIds, side, point }) {
     const target = side === 'left' ? canvas.getNode(nodeIds[0] ?? '') : undefined;
-    const besideOthers = () => (target ? besideTarget(target) : inRowsInSight());
+    const besideOthers = () => (target ? stackedBeside(target) : inRowsInSight());
     const arrange = point ? inGridAt(toCanvas(point, canvas.getState().viewport)) : besideOthers();
     const add: AddOptions['add'] =
       target && ((added, nodes) => addInputs(added, target.id, arrange, nodes));
@@ -43,18 +47,6 @@ function chooseFiles(take: (files: readonly File[]) => void) {
   chooser.onchange = () => take([...(chooser.files ?? [])]);
   chooser.click();
 }
-
-/** Stacks the files on the left of the node, where its inputs stand. */
-const besideTarget =
-  (target: WorkflowNode): Arrangement =>
-  (added) => {
-    const placed: WorkflowNode[] = [];
-    for (const node of added) {
-      const beside = { ...node, ...besideSource(node, target, false) };
-      placed.push(...placeNearby([beside], [...othersThan(added), ...placed]));
-    }
-    return placed;
-  };
 
 /** Adds only the files that the node accepts as inputs; a note names the others. */
 function addInputs(

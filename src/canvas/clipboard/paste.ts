@@ -7,7 +7,7 @@ import { createNodeForText } from '../../links/index.ts';
 import { showNote, showOutcome } from '../../ui/alerts.tsx';
 import { speak } from '../../ui/spoken-news.tsx';
 import { addFiles } from '../uploads/add-media.ts';
-import { aroundPoint } from '../uploads/arrangements.ts';
+import { aroundPoint, stackedBeside } from '../uploads/arrangements.ts';
 import { putOnCanvas } from '../view/put-on-canvas.ts';
 import { pastePoint } from './paste-target.ts';
 import { readPasted } from './read-pasted.ts';
@@ -15,11 +15,17 @@ import { readPasted } from './read-pasted.ts';
 /** Up to so many nodes are pasted before the next key press. */
 const AT_ONCE = 100;
 
-/** Turns the clipboard's content into nodes. Answers whether there was any that can be used. */
-export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean> {
+/**
+ * Turns the clipboard's content into nodes. While somebody writes at a card, the pointer points at nothing, so they
+ * stand beside that card. Answers whether there was any content that can be used.
+ */
+export async function handleCanvasPaste(
+  event?: ClipboardEvent,
+  writtenCard?: WorkflowNode,
+): Promise<boolean> {
   const { openings } = canvas.getState();
   const point = pastePoint();
-  const arrange = aroundPoint(point);
+  const arrange = writtenCard ? stackedBeside(writtenCard) : aroundPoint(point);
 
   const pasted = await readPasted(event);
   if (pasted.kind === 'nothing') {
@@ -34,8 +40,10 @@ export async function handleCanvasPaste(event?: ClipboardEvent): Promise<boolean
   }
   // Another project may have been opened since the paste.
   if (canvas.getState().openings !== openings) return true;
-  if (pasted.kind === 'nodes') add(pasteAt(point, remapPastedNodes(pasted.nodes)));
-  else if (pasted.kind === 'text') add(arrange([createNodeForText(pasted.text)]));
+  if (pasted.kind === 'nodes') {
+    const copies = remapPastedNodes(pasted.nodes);
+    add(writtenCard ? arrange(copies) : pasteAt(point, copies));
+  } else if (pasted.kind === 'text') add(arrange([createNodeForText(pasted.text)]));
   else await showOutcome(addFiles(pasted.files, { arrange, isSelected: true }));
   return true;
 }

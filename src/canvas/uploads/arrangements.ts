@@ -1,4 +1,5 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { besideSource } from '../../document/node-factory.ts';
 import { placeInRows } from '../../document/places/place-in-rows.ts';
 import { placeAtPoint, placeNearby } from '../../document/places/place-nodes.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
@@ -31,3 +32,15 @@ export function inRowsInSight(): Arrangement {
   const seen = whatIsSeen();
   return (nodes) => inFreeSight(placeInRows(nodes, seen.middle, seen.visible), seen);
 }
+
+/** For what belongs to a card: stacked on its left, where its inputs stand. */
+export const stackedBeside =
+  (card: WorkflowNode): Arrangement =>
+  (added) => {
+    const placed: WorkflowNode[] = [];
+    for (const node of added) {
+      const beside = { ...node, ...besideSource(node, card, false) };
+      placed.push(...placeNearby([beside], [...othersThan(added), ...placed]));
+    }
+    return placed;
+  };
