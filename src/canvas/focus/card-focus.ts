@@ -228,7 +228,8 @@ function follow({ target, relatedTarget }: FocusEvent) {
   if (isArriving) return goToNode(nodeToReturnTo() ?? id);
   const isChosen = isNodeSelected(canvas.getState(), id) || useGestures.getState().connection;
   // A panel that is closed gives the keys back to the card that had them. Another may be selected by now.
-  if (lastKey === 'Escape' && !isChosen) return focusSelection();
+  const isAnotherChosen = !isChosen && canvas.getState().selectedNodeIds.length > 0;
+  if (lastKey === 'Escape' && isAnotherChosen) return focusSelection();
   rememberCard(id);
   measureRing();
   if (isLedByKeys() && !isChosen) canvas.select([id]);
