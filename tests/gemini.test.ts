@@ -19,6 +19,7 @@ import type {
 } from '../server/services/providers/provider-adapter.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
 import { hasTaskEnded } from '../shared/services/follow-task.ts';
+import { keepLog } from './kit/kept-log.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
@@ -39,19 +40,14 @@ const OPERATION = 'GET /gemini/v1beta/models/:model/operations/:id';
 const apiKey = 'sandbox-key-12345';
 
 const sandbox = await shareProviderSandbox();
-let logged: string;
+const readLog = keepLog();
 let events: ProviderStatusEvent[];
 const onStatus = (event: ProviderStatusEvent) => events.push(event);
 
 beforeEach(() => {
-  [logged, events] = ['', []];
-  for (const level of ['log', 'warn', 'error'] as const) {
-    vi.spyOn(console, level).mockImplementation((...parts) => {
-      logged += `${parts.map((part) => part?.stack ?? JSON.stringify(part)).join(' ')}\n`;
-    });
-  }
+  events = [];
 });
-afterEach(() => expect(logged).not.toContain(apiKey));
+afterEach(() => expect(readLog()).not.toContain(apiKey));
 
 const dataUrl = (type: string, bytes: Buffer) => `data:${type};base64,${bytes.toString('base64')}`;
 const picture = async (width = 64, height = 36) => {

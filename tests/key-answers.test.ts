@@ -10,6 +10,7 @@ import { PROVIDERS } from '../shared/catalog/provider-definitions.ts';
 import { type ServiceAnswer, startLocalService } from '../shared/testing/local-service.ts';
 import type { ProviderKeyState } from '../src/providers/provider-status.ts';
 import { startBackend } from './kit/backend.ts';
+import { keepLog } from './kit/kept-log.ts';
 import { SERVICE_ACCOUNT } from './kit/service-account.ts';
 
 /** The window's own modules, which need the types of a browser. */
@@ -34,7 +35,7 @@ const ADDRESSES = {
   MORLAVEX_OPENROUTER_API_URL: '/openrouter/v1',
 };
 
-let logged = '';
+const readLog = keepLog();
 beforeEach(() => {
   const storage = new Map<string, string>();
   vi.stubGlobal('localStorage', {
@@ -42,12 +43,6 @@ beforeEach(() => {
     setItem: (name: string, value: string) => storage.set(name, value),
     removeItem: (name: string) => storage.delete(name),
   });
-  logged = '';
-  for (const level of ['log', 'warn', 'error'] as const) {
-    vi.spyOn(console, level).mockImplementation((...parts) => {
-      logged += `${parts.map((part) => part?.stack ?? part).join(' ')}\n`;
-    });
-  }
 });
 
 /** Types a key into the window while its service gives this answer. */
@@ -95,7 +90,7 @@ type Seen = ReturnType<typeof savedWith>;
 async function expectSeen(provider: string, answer: ServiceAnswer, { isSaved, error }: Seen) {
   const seen = await checkKey(provider, answer);
   expect(seen).toEqual({ isSaved, error: error && expect.stringMatching(error) });
-  for (const text of [seen.error ?? '', logged]) {
+  for (const text of [seen.error ?? '', readLog()]) {
     expect(text).not.toMatch(/4711|411082643095|481c7584|user_2abc|xa\*/);
   }
 }

@@ -1,14 +1,14 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { createAppLocals } from '../server/app-locals.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
 import { film, PNG, record } from '../server/testing/media-samples.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../shared/services/paid-request.ts';
 import { startBackend } from './kit/backend.ts';
 import { countRequests } from './kit/count-requests.ts';
-import { drawClipsOnce } from './kit/draw-clips-once.ts';
+import { drawClipsOnceHere } from './kit/draw-clips-once.ts';
+import { keepLog } from './kit/kept-log.ts';
 import { type SeenRequest, shareProviderSandbox } from './kit/provider-sandbox.ts';
 import { PRIVATE_KEY, SERVICE_ACCOUNT } from './kit/service-account.ts';
 
@@ -122,20 +122,10 @@ const KEYS = Object.fromEntries(
 const SECRETS = [KEY, PRIVATE_KEY.split('\n')[1]!];
 
 const sandbox = await shareProviderSandbox();
-let said: string;
+const readLog = keepLog();
 
-beforeAll(() => {
-  const folder = mkdtempSync(join(tmpdir(), 'clips-'));
-  drawClipsOnce(folder);
-  return () => rmSync(folder, { recursive: true, force: true });
-});
+drawClipsOnceHere();
 beforeEach(() => {
-  said = '';
-  for (const level of ['log', 'warn', 'error'] as const) {
-    vi.spyOn(console, level).mockImplementation((...parts) => {
-      said += `${parts.map((part) => part?.stack ?? JSON.stringify(part)).join(' ')}\n`;
-    });
-  }
   vi.stubEnv('MORLAVEX_SANDBOX_FILES_URL', sandbox.url.replace('127.0.0.1', 'localhost'));
 });
 
@@ -163,7 +153,7 @@ async function generate(model: string, inputs: object = {}, meanwhile?: (call: C
   // Some orders are only taken, and asked about later.
   const ask = async () => (await call('generation-status/node?workflowId=project&jobId=job')).body;
   const end = status === 202 ? await vi.waitUntil(async () => ended(await ask()), PATIENCE) : body;
-  const told = said + JSON.stringify([body, end]);
+  const told = readLog() + JSON.stringify([body, end]);
   expect(SECRETS.filter((secret) => told.includes(secret))).toEqual([]);
   return { ...(end as { resultUrl?: string; error?: string }), jobs, call };
 }

@@ -13,6 +13,7 @@ import { resolveActiveModelIds } from '../src/models/active-models.ts';
 import { validProviderIds } from '../src/providers/provider-status.ts';
 import { mergeKeys } from '../src/providers/provider-sync.ts';
 import { startBackend } from './kit/backend.ts';
+import { keepLog } from './kit/kept-log.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 import { PRIVATE_KEY, SERVICE_ACCOUNT } from './kit/service-account.ts';
 
@@ -22,19 +23,13 @@ const CHECK = 'GET /openai/v1/models';
 
 const sandbox = await shareProviderSandbox();
 let configDir: string;
-let said: string;
+const readLog = keepLog();
 
 beforeEach(() => {
   configDir = temporaryFolder('keys');
-  said = '';
-  for (const level of ['log', 'warn', 'error'] as const) {
-    vi.spyOn(console, level).mockImplementation((...parts) => {
-      said += `${parts.map((part) => part?.stack ?? JSON.stringify(part)).join(' ')}\n`;
-    });
-  }
 });
 afterEach(() => {
-  expect(said).not.toContain(KEY);
+  expect(readLog()).not.toContain(KEY);
 });
 
 /** A backend, which can be started anew on the same configuration. */
@@ -258,7 +253,7 @@ test('a service account is taken, opens its models, and is forgotten, without a 
   await call('keys/delete', { providerId });
   expect([await offered(), read('api-keys.json')]).toEqual([0, {}]);
   expect(settings()).not.toHaveProperty('GOOGLE_VERTEX_SERVICE_ACCOUNT_JSON');
-  expect(said).not.toContain(secret);
+  expect(readLog()).not.toContain(secret);
 });
 
 test('the window does all of it by messages', async () => {

@@ -1,7 +1,6 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createAppLocals } from '../server/app-locals.ts';
 import { normalizeIpcError } from '../server/ipc/ipc-errors.ts';
 import { stableTaskUUID } from '../server/services/runware/images.ts';
@@ -11,7 +10,8 @@ import { Failure } from '../shared/failure.ts';
 import { findExecutionErrors } from '../src/agents/canvas-snapshot.ts';
 import { describeFailure } from '../src/generation/node-failure.ts';
 import { startBackend } from './kit/backend.ts';
-import { drawClipsOnce } from './kit/draw-clips-once.ts';
+import { drawClipsOnceHere } from './kit/draw-clips-once.ts';
+import { keepLog } from './kit/kept-log.ts';
 import { makeNode } from './kit/make-node.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 import { SERVICE_ACCOUNT } from './kit/service-account.ts';
@@ -95,21 +95,9 @@ const PRIVATE =
   /secret-?of-?ada|57882982|41108264|72007060|105102389|proj_|org-|user_2abc|481c7584|16f2151a|e9fe19cb/i;
 
 const sandbox = await shareProviderSandbox();
-let logged = '';
+const readLog = keepLog();
 
-beforeAll(() => {
-  const folder = mkdtempSync(join(tmpdir(), 'clips-'));
-  drawClipsOnce(folder);
-  return () => rmSync(folder, { recursive: true, force: true });
-});
-beforeEach(() => {
-  logged = '';
-  for (const level of ['log', 'warn', 'error'] as const) {
-    vi.spyOn(console, level).mockImplementation((...parts) => {
-      logged += `${parts.map((part) => part?.stack ?? JSON.stringify(part)).join(' ')}\n`;
-    });
-  }
-});
+drawClipsOnceHere();
 
 const COMES = 'The result comes.';
 const PATIENCE = { timeout: 12_000, interval: 50 };
@@ -176,7 +164,7 @@ test.each(Object.keys(CALLS))(
     const told = [];
     for (const answer of own) told.push({ ...answer, reads: await readOnCard(answer) });
     expect(told).toEqual(own);
-    expect(JSON.stringify(told.map(({ reads }) => reads)) + logged).not.toMatch(PRIVATE);
+    expect(JSON.stringify(told.map(({ reads }) => reads)) + readLog()).not.toMatch(PRIVATE);
   },
   120_000,
 );

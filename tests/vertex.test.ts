@@ -1,8 +1,5 @@
 import { createVerify } from 'node:crypto';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import type { ProviderStatusEvent } from '../server/services/providers/provider-adapter.ts';
 import { generateVertexImage } from '../server/services/vertex/images.ts';
 import {
@@ -14,7 +11,7 @@ import {
   generateVertexVeoVideo,
   getVertexVeoOperationRecord,
 } from '../server/services/vertex/veo.ts';
-import { drawClipsOnce } from './kit/draw-clips-once.ts';
+import { drawClipsOnceHere } from './kit/draw-clips-once.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 import { SERVICE_ACCOUNT as apiKey, PUBLIC_KEY } from './kit/service-account.ts';
 
@@ -34,11 +31,7 @@ const clip = `data:video/mp4;base64,${btoa('\0\0\0 ftypisom')}`;
 const sandbox = await shareProviderSandbox();
 let events: ProviderStatusEvent[];
 const onStatus = (event: ProviderStatusEvent) => events.push(event);
-beforeAll(() => {
-  const folder = mkdtempSync(join(tmpdir(), 'clips-'));
-  drawClipsOnce(folder);
-  return () => rmSync(folder, { recursive: true, force: true });
-});
+drawClipsOnceHere();
 beforeEach(() => {
   events = [];
 });
