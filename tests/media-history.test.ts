@@ -168,10 +168,14 @@ test('a double click on the selected clip opens the viewer alone, whose keys go 
   await window.keyboard.press('Space');
   await expect.poll(isPaused).toBe(true);
   const { width, height } = (await viewer.boundingBox())!;
+  const isMuted = () => viewer.evaluate(({ muted }: { muted: boolean }) => muted);
+  const before = await isMuted();
   // The player's button for the sound.
   await viewer.click({ position: { x: width - 62, y: height - 46 } });
+  await expect.poll(isMuted).toBe(!before);
   await window.keyboard.press('ArrowRight');
   await find('media-viewer').getByText('3 / 3').waitFor();
+  expect(await isMuted()).toBe(!before);
   await window.keyboard.press('Escape');
   await find('media-viewer').waitFor({ state: 'detached' });
 });

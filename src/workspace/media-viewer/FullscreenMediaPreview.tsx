@@ -17,7 +17,7 @@ import { useLightGround } from '../../ui/light-ground.ts';
 import { closeMedia, type OpenMedia, useOpenView } from '../../ui/open-view.ts';
 import player from '../../ui/player.module.css';
 import { givingKeysBack } from '../../ui/player-keys.ts';
-import { isVideoAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
+import { isVideoAudioMuted } from '../../ui/sounds/audio-mode.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import { togglePlay } from '../../ui/toggle-play.ts';
 import { Window } from '../../ui/window.tsx';
@@ -54,7 +54,9 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
   useShownOnCard(nodeIds, url);
   const [lostUrl, setLostUrl] = useState<string>();
   const viewer = useRef<HTMLDivElement>(null);
-  const isMuted = isVideoAudioMuted(useAppAudioMode());
+  // Whoever turns the sound down means all that they look through.
+  const [isMuted, setMuted] = useState(() => isVideoAudioMuted());
+  const volume = useRef(1);
   const looking = useMediaView(viewer, url);
   const { view, zoomTo, reset } = looking;
   const step =
@@ -125,7 +127,14 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
           disablePictureInPicture
           autoPlay
           muted={isMuted}
-          onLoadedMetadata={looking.settle}
+          onLoadedMetadata={({ currentTarget: clip }) => {
+            clip.volume = volume.current;
+            looking.settle();
+          }}
+          onVolumeChange={({ currentTarget: clip }) => {
+            setMuted(clip.muted);
+            volume.current = clip.volume;
+          }}
           onFocus={givingKeysBack(() => viewer.current?.focus())}
         />
       ) : (
