@@ -407,3 +407,12 @@ test('an assistant that has done something else deletes only what the words ask 
   const call = { toolCallId: 'c', toolName: 'deleteNodes', input, consent };
   expect(tools.reviewCall(call, 'run').isUnasked).toBe(true);
 });
+
+test('an assistant that could not delete one card takes no other one instead', async () => {
+  const { tools, answer, here } = await openWithAnswers(pictures('a', 'b'));
+  await answer(1, 'deleteNodes', { targets: [{ nodeId: 'a' }, { nodeId: 'image_1' }] });
+  const input = { targets: [{ nodeId: 'b' }] };
+  const consent = { execution: 'open', anew: 'any', deletion: ['a'] } as const;
+  const call = { toolCallId: 'c', toolName: 'deleteNodes', input, consent };
+  expect(tools.reviewCall(call, here().runId).isUnasked).toBe(true);
+});

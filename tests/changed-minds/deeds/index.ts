@@ -1,4 +1,4 @@
-import { askAssistant } from './assistant.ts';
+import { askAssistant, goOnByHand } from './assistant.ts';
 import { addCard, addCardFrom, deleteCard, duplicate, leaf, selectCard } from './cards.ts';
 import {
   chooseModel,
@@ -75,4 +75,5 @@ export const deeds: Readonly<Record<string, Deed>> = {
   runQueue,
   tryAgain,
   askAssistant,
+  goOnByHand,
 };

@@ -1,6 +1,8 @@
+import { readPanels } from '../look.ts';
 import { complain, listCards, nameOf, type Round } from '../memory.ts';
 import type { SeenPanel } from '../seen.ts';
 import type { Deed } from './deed.ts';
+import { generate } from './generating.ts';
 
 export const parentsOf = async (round: Round, id: string) =>
   (await listCards(round)).find((node) => node.id === id)?.parentIds ?? [];
@@ -74,8 +76,20 @@ async function connectPhotos(round: Round, count: number): Promise<SeenPanel | u
   return undefined;
 }
 
+/** Whoever has put the inputs in order usually generates. */
+const andGenerate = (deed: Deed): Deed => ({
+  ...deed,
+  async act(round) {
+    const id = round.seen.panel?.id;
+    const told = await deed.act(round);
+    if (!id || !told || round.findings.length > 0 || round.random.chance(0.5)) return told;
+    await readPanels(round, [id]);
+    return [told, await generate.act(round)].filter(Boolean).join(', and ');
+  },
+});
+
 /** Puts another picture in the place of one that isn't right. A clip's other frame keeps its part. */
-export const correctInput: Deed = {
+export const correctInput = andGenerate({
   weight: 4,
   async act(round) {
     const { window, random, given } = round;
@@ -101,10 +115,10 @@ export const correctInput: Deed = {
     }
     return told;
   },
-};
+});
 
 /** Names two inputs in the words, and takes one away. The words still mean the same pictures. */
-export const nameInputs: Deed = {
+export const nameInputs = andGenerate({
   weight: 3,
   async act(round) {
     const { window, random } = round;
@@ -130,4 +144,4 @@ export const nameInputs: Deed = {
     }
     return told;
   },
-};
+});
