@@ -109,10 +109,10 @@ export interface NodeChoice {
   /** Those of them that came with the present model, since the one before had no such setting. */
   added?: SettingOf[];
   /**
-   * What the person hasn't chosen although it holds: a recipe, an action or an assistant has set it. New
-   * nodes don't start with it.
+   * What a recipe, an action or an assistant has chosen in place of the person. It holds, but new nodes don't
+   * start with it.
    */
-  given?: ChoiceName[];
+  byOthers?: ChoiceName[];
   /** The fast variant that was chosen of an earlier model. The present one has none. */
   variant?: string;
 }

@@ -50,7 +50,7 @@ export function keepChoice(chosen: GeneratingNode, given: GeneratingNode) {
     settings: Object.fromEntries(held.map((name) => [name, chosen[name] ?? null])),
     unchosen: [...(choice.unchosen ?? []), ...added],
     added: [...(choice.added ?? []), ...added],
-    given: choice.given,
+    byOthers: choice.byOthers,
     variant: choice.variant,
   });
 }
@@ -78,19 +78,19 @@ export function withNewChoice({ choice }: GeneratingNode, patch: NodePatch): Nod
     settings: Object.fromEntries(held),
     unchosen: choice.unchosen?.filter(isKept),
     added: choice.added?.filter(isKept),
-    given: choice.given?.filter((name) => (name === 'model' ? !hasNewModel : isKept(name))),
+    byOthers: choice.byOthers?.filter((name) => (name === 'model' ? !hasNewModel : isKept(name))),
     variant: hasNewModel ? undefined : choice.variant,
   };
   return { ...patch, choice: toChoice(left) };
 }
 
-/** The fields with a note that something else than the person has chosen these of them. */
-export function withGiven<Fields extends NodePatch>(
+/** The fields with a note that these of them were not chosen by the person. */
+export function chosenByOthers<Fields extends NodePatch>(
   fields: Fields,
   names: readonly ChoiceName[],
 ): Fields {
-  const given = [...new Set([...(fields.choice?.given ?? []), ...names])];
-  return names.length > 0 ? { ...fields, choice: { ...fields.choice, given } } : fields;
+  const byOthers = [...new Set([...(fields.choice?.byOthers ?? []), ...names])];
+  return names.length > 0 ? { ...fields, choice: { ...fields.choice, byOthers } } : fields;
 }
 
 /** What the patch chooses for a node. */
@@ -105,15 +105,15 @@ export const listChoices = (patch: NodePatch): ChoiceName[] => [
  */
 export function pickChosen(node: GeneratingNode) {
   const own = asChosen(node);
-  const { given = [], unchosen = [] } = own.choice ?? {};
-  if (given.includes('model') || !hasModel(own)) return undefined;
+  const { byOthers = [], unchosen = [] } = own.choice ?? {};
+  if (byOthers.includes('model') || !hasModel(own)) return undefined;
   const pick = (isWanted: (name: SettingOf) => boolean): ModelSettings =>
     Object.fromEntries(
       Object.entries(pickModelSettings(own)).filter(([name]) => isWanted(name as SettingOf)),
     );
   return {
     modelId: getNodeModelId(own),
-    chosen: pick((name) => !unchosen.includes(name) && !given.includes(name)),
+    chosen: pick((name) => !unchosen.includes(name) && !byOthers.includes(name)),
     unchosen: pick((name) => unchosen.includes(name)),
   };
 }
@@ -135,7 +135,7 @@ export function chooseModel(
   const modelId = switchModelKeepingVariant(variant ?? present, chosenId);
   // Whoever chooses the model that has taken the place of another keeps what it shows.
   const start = modelId === getNodeModelId(node) ? { ...remembered, ...node } : remembered;
-  const { unchosen = [], added = [], given: others = [] } = before.choice ?? {};
+  const { unchosen = [], added = [], byOthers = [] } = before.choice ?? {};
   const reset = resetOtherMeaning(before, modelId);
   const isNew = (name: SettingOf) =>
     before[name] === undefined || added.includes(name) || name in reset;
@@ -149,7 +149,7 @@ export function chooseModel(
     choice: {
       unchosen: [...unchosen.filter((name) => !added.includes(name) && !isNew(name)), ...names],
       added: names,
-      given: others.filter((name) => name !== 'model'),
+      byOthers: byOthers.filter((name) => name !== 'model'),
       variant: isFastVariant(modelId) ? undefined : variant,
     },
   };

@@ -1,4 +1,4 @@
-import { withGiven } from '../../../shared/models/node-choice.ts';
+import { chosenByOthers } from '../../../shared/models/node-choice.ts';
 import { MOTION_CONTROL_VIDEO_MODEL_IDS } from '../../../shared/models/video-mode.ts';
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
@@ -34,7 +34,7 @@ export const motionControl: CanvasAction = {
     const { viewport, nodes } = canvas.getState();
     const place = { side: 'right', dropPoint: point } as const;
     const { node } = createConnectedNode('Video', source, place, viewport, {
-      ...withGiven(startWithModel('Video', model), ['model']),
+      ...chosenByOthers(startWithModel('Video', model), ['model']),
       title: 'Motion Control',
       videoMode: 'reference',
     });

@@ -2,7 +2,7 @@ import { labelOfResolution } from '../../../shared/catalog/resolution-labels.ts'
 import { textOf } from '../../../shared/fields.ts';
 import type { AssetHistoryItem } from '../../../shared/library-documents.ts';
 import { nearestAspectLabel, parseAspectRatioLabel } from '../../../shared/models/aspect-ratio.ts';
-import { withGiven } from '../../../shared/models/node-choice.ts';
+import { chosenByOthers } from '../../../shared/models/node-choice.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { readNodes } from '../../document/files/read-document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
@@ -74,7 +74,7 @@ function findInputs(url: string) {
 
 /** A card with the model that has made the result. Nobody has chosen that for the next cards. */
 const cardOf = (type: 'Image' | 'Video', model: string): WorkflowNode =>
-  withGiven({ ...createBlankNode(type, 0, 0), ...startWithModel(type, model) }, [
+  chosenByOthers({ ...createBlankNode(type, 0, 0), ...startWithModel(type, model) }, [
     'model',
     'aspectRatio',
     'resolution',

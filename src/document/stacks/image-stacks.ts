@@ -1,5 +1,5 @@
 import { clampIndex } from '../../../shared/clamp.ts';
-import { withGiven, withNewChoice } from '../../../shared/models/node-choice.ts';
+import { chosenByOthers, withNewChoice } from '../../../shared/models/node-choice.ts';
 import type {
   CarouselSettings,
   StackedChild,
@@ -299,7 +299,7 @@ export function splitImageStack(stack: WorkflowNode, codes: readonly string[]): 
 /** A card of one picture makes one the next time, however many its stack was ordered with. */
 const withOneVariation = (node: WorkflowNode): WorkflowNode =>
   (node.variationCount ?? 1) > 1
-    ? withGiven({ ...node, ...withNewChoice(node, { variationCount: 1 }) }, ['variationCount'])
+    ? chosenByOthers({ ...node, ...withNewChoice(node, { variationCount: 1 }) }, ['variationCount'])
     : node;
 
 /** Shows an edited picture in place of the one that it was made from. */

@@ -270,9 +270,9 @@ test('only another model than the present one is a choice, since agents repeat t
   const choiceAfter = (patch: object) =>
     nodesOf(apply(documentOf(image), [update('image', patch)])).get('image')?.choice;
   expect(choiceAfter({ prompt: 'Snow', imageModel: 'rich' })).toEqual(choice);
-  const given = ['aspectRatio', 'resolution', 'model'];
+  const byOthers = ['aspectRatio', 'resolution', 'model'];
   const settings = { aspectRatio: '1:1', resolution: '1K' };
-  expect(choiceAfter({ imageModel: 'plain', ...settings })).toEqual({ given });
+  expect(choiceAfter({ imageModel: 'plain', ...settings })).toEqual({ byOthers });
 });
 
 test('a copy of a node without a callout code gets a number of its own', () => {

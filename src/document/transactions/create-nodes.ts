@@ -4,7 +4,7 @@ import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
 import { SETTING_NAMES } from '../../../shared/generation-settings.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import { snapOption } from '../../../shared/models/nearest-option.ts';
-import { listChoices, withGiven } from '../../../shared/models/node-choice.ts';
+import { chosenByOthers, listChoices } from '../../../shared/models/node-choice.ts';
 import { feedFrom } from '../../../shared/models/node-feed.ts';
 import { getVideoOptions } from '../../../shared/models/video-choices.ts';
 import { deriveShortNodeTitle } from '../../../shared/node-title.ts';
@@ -96,9 +96,9 @@ function buildAgentNode(
     ...chosen,
     ...(unchosen.length > 0 && { choice: { unchosen } }),
   }) as WorkflowNode;
-  const given = withGiven(node, listChoices(chosen));
+  const marked = chosenByOthers(node, listChoices(chosen));
   const { selectedVideoFrameSourceNodeId: clipId, selectedVideoFrameTime: seconds = 0 } = settings;
-  return clipId ? { ...given, ...selectVideoFrame(given, clipId, seconds) } : given;
+  return clipId ? { ...marked, ...selectVideoFrame(marked, clipId, seconds) } : marked;
 }
 
 /**

@@ -4,8 +4,8 @@ import { extractPastedLinkUrl } from '../../../shared/link-urls.ts';
 import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import {
   chooseModel,
+  chosenByOthers,
   listChoices,
-  withGiven,
   withNewChoice,
 } from '../../../shared/models/node-choice.ts';
 import type { ChoiceName, NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
@@ -42,16 +42,16 @@ export function applyUpdate(update: NodeUpdate, place: number, draft: Transactio
   refuseIf(objection, 'patchInvalid');
 
   const chosen: NodePatch = isChosen ? patch : others;
-  const { unchosen = [], given: earlier = [] } = target.choice ?? {};
+  const { unchosen = [], byOthers = [] } = target.choice ?? {};
   /** What the agent only repeats stays the person's choice. */
   const isPersons = (name: ChoiceName) =>
     name !== 'model' &&
     chosen[name] === target[name] &&
     !unchosen.includes(name) &&
-    !earlier.includes(name);
-  const given = listChoices(chosen).filter((name) => !isPersons(name));
+    !byOthers.includes(name);
+  const ofAgent = listChoices(chosen).filter((name) => !isPersons(name));
   const changes = {
-    ...withGiven({ choice: node.choice, ...settled, ...withNewChoice(node, chosen) }, given),
+    ...chosenByOthers({ choice: node.choice, ...settled, ...withNewChoice(node, chosen) }, ofAgent),
     ...followMoment(node, patch, draft),
     ...(target.type === 'Text' && patch.prompt && { textMode: 'editing' }),
     ...(target.type === 'Link' && patch.prompt !== undefined && writtenLink(patch.prompt)),
