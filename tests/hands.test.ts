@@ -31,11 +31,23 @@ test('tests press as a person does: from elsewhere, for a moment, and not quite 
   expect(press).toEqual({ comesFromElsewhere: true, takesMoment: true, drift: 1 });
 });
 
-test('a press that carries the view away fails its test', async () => {
+test.each<[string, () => Promise<unknown>]>([
+  ['press', () => card().click()],
+  ['double click', () => card().dblclick()],
+  ['right click', () => card().click({ button: 'right' })],
+  [
+    'drag',
+    () =>
+      card().dragTo(card(), {
+        sourcePosition: { x: 20, y: 20 },
+        targetPosition: { x: 150, y: 70 },
+      }),
+  ],
+])('a %s that carries the view away fails its test', async (_, deed) => {
   const { page } = opened;
   await page.evaluate(`
     const moveAway = () => canvas.edit({ kind: 'viewport', viewport: { x: 0, y: 0, zoom: 0.5 } });
     addEventListener('pointerup', moveAway, { once: true });
   `);
-  await expect(card().click()).rejects.toThrow('the view moved');
+  await expect(deed()).rejects.toThrow('the view moved');
 });

@@ -12,10 +12,11 @@ export function findSpot([, element, spots]) {
   });
 }
 
-/** Remembers the view and what is about to be pressed. False on a page without a canvas. */
+/** Remembers the view and what is about to be pressed. */
 export function rememberPress({ x, y }) {
+  window.pressed = undefined;
   const world = document.querySelector('[data-canvas-world]');
-  if (!world) return false;
+  if (!world) return;
   const target = document.elementFromPoint(x, y);
   const node = target?.closest('[data-testid="canvas-node"]');
   const card = target?.closest('[data-testid="canvas-node-card"]');
@@ -26,19 +27,26 @@ export function rememberPress({ x, y }) {
   const view = world.style.transform;
   // What is placed is brought into view.
   const isPlacing = document.querySelector('[data-testid="blueprint-ghost-hint"]') !== null;
-  window.pressed = { view, node, isOnCanvas, isViewToStay: isOnCanvas && isInSight && !isPlacing };
-  return true;
+  const isViewToStay = isOnCanvas && isInSight && !isPlacing;
+  window.pressed = { x, y, view, node, isOnCanvas, isViewToStay };
 }
 
-/** Throws if the press has not ended, or its result or the keys went elsewhere. */
-export async function lookAfterPress(fault) {
+/** Throws if the press or drag that ends here goes on, or the view or the keys went elsewhere. */
+export async function lookAfterPress({ fault, x, y, button }) {
+  if (!window.pressed) return;
   const tell = (what) => {
     throw new Error(`${fault} ${what}`);
   };
   // A page in the background draws no frames.
   const frame = new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
   await Promise.race([frame, new Promise((done) => setTimeout(done, 100))]);
-  const { view, node, isOnCanvas, isViewToStay } = window.pressed;
+  const { view, node, isOnCanvas, ...start } = window.pressed;
+  // Other buttons drag the view itself, and near the window's edge it moves along with what is dragged.
+  const edge = 64;
+  const isInside = (end) => Math.min(end.x, end.y, innerWidth - end.x, innerHeight - end.y) > edge;
+  const isDragged = Math.hypot(x - start.x, y - start.y) > 4;
+  const isWithinView = button === 'left' && isInside(start) && isInside({ x, y });
+  const isViewToStay = start.isViewToStay && (!isDragged || isWithinView);
   const gesture = [
     '[data-canvas-interaction]',
     '[data-canvas-panning]',

@@ -46,6 +46,7 @@ interface RawMouse {
     modifiers: Set<string>,
   ): Promise<void>;
 }
+type PressStart = readonly [Progress, number, number, ...unknown[]];
 type Press = Parameters<NonNullable<RawMouse['click']>>;
 type Look<Given> = (given: Given) => unknown;
 interface DrivenPage {
@@ -83,7 +84,17 @@ driverOf.toImpl(chromium).instrumentation.addListener(
   {
     onPageOpen(page) {
       const { _raw: raw } = page.mouse;
-      raw.click = (...press) => pressAndLook(page, raw, press);
+      const hand = { move: raw.move.bind(raw), down: raw.down.bind(raw), up: raw.up.bind(raw) };
+      raw.click = (...press) => pressAndLook(page, hand, press);
+      // The driver and the tests use these for all that is dragged.
+      raw.down = async (...press) => {
+        await lookBefore(page, press);
+        await hand.down(...press);
+      };
+      raw.up = async (...release) => {
+        await hand.up(...release);
+        await lookAfter(page, release, release[3]);
+      };
     },
     async onBeforeInputAction(_progress, element, point, box) {
       if (!point || !box || !element.evaluateInUtility) return;
@@ -108,13 +119,15 @@ function chooseSpots({ x, y, width, height }: Box): Point[] {
   }));
 }
 
-async function pressAndLook(page: DrivenPage, raw: RawMouse, press: Press) {
-  const [, x, y, { button, clickCount }] = press;
-  const isPlain = button === 'left' && clickCount === 1;
-  const hasCanvas = isPlain && (await look(page, rememberPress, { x, y }));
-  await pressAsPerson(raw, ...press);
-  if (hasCanvas) await look(page, lookAfterPress, FAULT);
+async function pressAndLook(page: DrivenPage, hand: RawMouse, press: Press) {
+  await lookBefore(page, press);
+  await pressAsPerson(hand, ...press);
+  await lookAfter(page, press, press[3].button);
 }
+
+const lookBefore = (page: DrivenPage, [, x, y]: PressStart) => look(page, rememberPress, { x, y });
+const lookAfter = (page: DrivenPage, [, x, y]: PressStart, button: Button) =>
+  look(page, lookAfterPress, { fault: FAULT, x, y, button });
 
 /** Undefined if the press has closed the page, or opened a question of the browser. */
 const look = <Given>(page: DrivenPage, see: Look<Given>, given: Given) =>
