@@ -97,6 +97,7 @@ test('whoever looks at a range cuts nothing, and a press elsewhere takes the one
   await expect.poll(() => secondsOf('end')).toBe(range.trimEnd);
   await elsewhere.click();
   expect(await node()).toMatchObject({ ...range, status: 'idle' });
+  await sound().getByTitle('Rain', { exact: true }).click();
   await sound().getByTestId('trim-start').press('ArrowRight');
   await elsewhere.click();
   expect(await node()).toMatchObject({ trimStart: 0.1, trimEnd: 5.988 });

@@ -13,7 +13,8 @@ const TIMEOUT = Math.max(180_000, seeds.length * 60_000);
 /** A canvas with cards in every state, and from where the window shows it. */
 function chooseScene(seed: number) {
   const random = createRandom(seed);
-  const name = random.pick(['states', 'clips', 'inputs', 'trims', 'links', 'failures'] as const);
+  const { empty: _, pictures: __, ...scenes } = canvases;
+  const name = random.pick(Object.keys(scenes) as (keyof typeof scenes)[]);
   const zoom = random.pick([0.4, 1, 2]);
   const x = Math.round(random.between(-800, 100) * zoom);
   const y = Math.round(random.between(-500, 100) * zoom);

@@ -73,14 +73,15 @@ export const mediaDeeds: Deeds = {
     };
   },
 
-  async dragFromHistory(moment) {
-    const { page } = moment;
-    const item = page.getByTestId('history-item').first();
+  async dragFromPanel(moment) {
+    const { page, random } = moment;
+    const panel = random.pick(['history-item', 'asset-library-card']);
+    const item = page.getByTestId(panel).first();
     const end = (await item.isVisible()) && (await aimAtCanvas(moment, EDGE));
     const box = end && (await item.boundingBox());
     if (!box) return undefined;
     return {
-      told: `drags a picture from the history to ${end.x}, ${end.y}`,
+      told: `drags the first ${panel} to ${end.x}, ${end.y}`,
       expected: { added: end, mayViewMove: true },
       act: () => drag(moment, { x: box.x + box.width / 2, y: box.y + box.height / 2 }, end),
     };

@@ -79,7 +79,8 @@ export function findSpots({ id, points, margin }) {
     const hit = document.elementFromPoint(x, y);
     // A hand that isn't quite steady would press what lies beside an edge.
     const nodeAt = (element) => element.closest('[data-testid="canvas-node"]');
-    if (nodeAt(hit) !== nodeAt(document.elementFromPoint(x - 1, y))) return [];
+    const beside = document.elementFromPoint(x - 1, y);
+    if (nodeAt(hit) !== nodeAt(beside) || beside.closest(controls)) return [];
     if (!id) return hit.id === 'canvas-background' ? [{ x, y }] : [];
     const card = hit.closest('[data-testid="canvas-node-card"]');
     if (!card || nodeAt(card).dataset.nodeId !== id || hit.closest(controls)) return [];

@@ -1,9 +1,55 @@
-import { aimAtCanvas, aimAtCard, type Deeds, EDGE, isAllInSight } from './aim.ts';
+import {
+  aimAtCanvas,
+  aimAtCard,
+  type Deed,
+  type Deeds,
+  EDGE,
+  isAllInSight,
+  type Moment,
+} from './aim.ts';
+import type { Expected } from './expected.ts';
 import { isOnTop } from './page-side.js';
-import { see, selectedIn } from './seen.ts';
+import { findPlace, see, selectedIn } from './seen.ts';
 
 /** How far the pointer goes before a card follows it. */
 const TAKEN_UP = 41;
+
+/** What of a card people take hold of beside its middle. */
+const HANDLES = ['node-title', 'node-result-counter', 'reference-edit', 'generation-loader'];
+
+async function drag(moment: Moment): Promise<Deed | undefined> {
+  const aim = await aimAtCard(moment, EDGE);
+  const end = await aimAtCanvas(moment, EDGE);
+  const { page, before, random } = moment;
+  if (!aim || !end) return undefined;
+  const { id } = aim;
+  // Several selected cards are carried together.
+  if (before.cards[id]?.isSelected && selectedIn(before).length > 1) return undefined;
+  const handle = random.pick(HANDLES);
+  const held = random.chance(0.5) ? await findPlace(page, id, handle) : undefined;
+  const isHeldInside = held && held.y > EDGE && held.y < before.size.height - EDGE;
+  const spot = isHeldInside ? held : aim.spot;
+  const way = { x: end.x - spot.x, y: end.y - spot.y };
+  if (Math.hypot(way.x, way.y) < EDGE) return undefined;
+  const { zoom } = before.view;
+  // The card follows only once the pointer has gone this far.
+  const share = TAKEN_UP / Math.hypot(way.x, way.y);
+  const taken = { x: spot.x + way.x * share, y: spot.y + way.y * share };
+  const moved = { id, x: (end.x - taken.x) / zoom, y: (end.y - taken.y) / zoom };
+  return {
+    told: `drags ${isHeldInside ? `${id} by its ${handle}` : aim.told} to ${end.x}, ${end.y}`,
+    expected: { selected: [id], moved },
+    async act() {
+      await page.mouse.move(spot.x, spot.y, { steps: 3 });
+      await page.mouse.down();
+      await page.mouse.move(taken.x, taken.y);
+      await page.mouse.move(end.x, end.y, { steps: 8 });
+      await page.mouse.up();
+      // Whatever still holds the card would take it along.
+      await page.mouse.move(end.x + 30, end.y + 20, { steps: 3 });
+    },
+  };
+}
 
 /** What people do on a canvas, each with what they expect of it. Undefined if there is no occasion now. */
 export const plainDeeds: Deeds = {
@@ -18,32 +64,21 @@ export const plainDeeds: Deeds = {
     };
   },
 
-  async drag(moment) {
-    const aim = await aimAtCard(moment, EDGE);
-    const end = await aimAtCanvas(moment, EDGE);
-    const { page, before } = moment;
-    if (!aim || !end) return undefined;
-    const { id, spot, told } = aim;
-    // Several selected cards are carried together.
-    if (before.cards[id]?.isSelected && selectedIn(before).length > 1) return undefined;
-    const way = { x: end.x - spot.x, y: end.y - spot.y };
-    if (Math.hypot(way.x, way.y) < EDGE) return undefined;
-    const { zoom } = before.view;
-    // The card follows only once the pointer has gone this far.
-    const share = TAKEN_UP / Math.hypot(way.x, way.y);
-    const taken = { x: spot.x + way.x * share, y: spot.y + way.y * share };
-    const moved = { id, x: (end.x - taken.x) / zoom, y: (end.y - taken.y) / zoom };
+  drag: (moment) => drag(moment),
+
+  async dragAndUndo(moment) {
+    const deed = await drag(moment);
+    if (!deed) return undefined;
+    const { page } = moment;
     return {
-      told: `drags ${told} to ${end.x}, ${end.y}`,
-      expected: { selected: [id], moved },
+      told: `${deed.told}, and presses Ctrl+Z`,
+      async expected() {
+        const isRefused = await page.getByText('Undo and Redo wait while').isVisible();
+        return isRefused ? (deed.expected as Expected) : {};
+      },
       async act() {
-        await page.mouse.move(spot.x, spot.y, { steps: 3 });
-        await page.mouse.down();
-        await page.mouse.move(taken.x, taken.y);
-        await page.mouse.move(end.x, end.y, { steps: 8 });
-        await page.mouse.up();
-        // Whatever still holds the card would take it along.
-        await page.mouse.move(end.x + 30, end.y + 20, { steps: 3 });
+        await deed.act();
+        await page.keyboard.press('Control+z');
       },
     };
   },
