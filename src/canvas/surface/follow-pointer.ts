@@ -63,18 +63,17 @@ export function followPointer(start: PointerEvent, follower: PointerFollower) {
   const stop = () => {
     followed.delete(cancel);
     report.cancel();
-    window.removeEventListener('pointermove', onMove);
-    window.removeEventListener('pointerup', onEnd);
-    window.removeEventListener('pointercancel', onEnd);
-    window.removeEventListener('pointerdown', onEnd, { capture: true });
+    listening.abort();
   };
 
   // A player that is there already needs the click itself.
   if (!pressed.matches('video[controls]')) capture();
   followed.add(cancel);
-  window.addEventListener('pointermove', onMove);
-  window.addEventListener('pointerup', onEnd);
-  window.addEventListener('pointercancel', onEnd);
-  window.addEventListener('pointerdown', onEnd, { capture: true });
+  const listening = new AbortController();
+  const { signal } = listening;
+  window.addEventListener('pointermove', onMove, { signal });
+  window.addEventListener('pointerup', onEnd, { signal });
+  window.addEventListener('pointercancel', onEnd, { signal });
+  window.addEventListener('pointerdown', onEnd, { signal, capture: true });
   return stop;
 }
