@@ -8,11 +8,11 @@ import {
 } from './seen.ts';
 import type { Knowledge } from './shown-order.ts';
 
-/** A text without its media, which would fill pages. */
+/** A text without its media, which would fill pages. All pictures end alike, so what tells them apart is before that. */
 export const shorten = (text: string) =>
   text
-    .replace(/data:[\w/]+;base64,[\w+/=]+/g, (data) => `[${data.slice(-14)}]`)
-    .replace(/[\w+/]{200,}=*/g, (data) => `[${data.slice(-14)}]`)
+    .replace(/data:[\w/]+;base64,[\w+/=]+/g, (data) => `[${data.slice(-34, -20)}]`)
+    .replace(/[\w+/]{200,}=*/g, (data) => `[${data.slice(-34, -20)}]`)
     .slice(0, 1500);
 
 const nameModel = (model: SeenModel, { marks }: Knowledge) =>
