@@ -61,12 +61,13 @@ test('a card that makes way stays under the pointer itself, not only with the ro
 });
 
 const visible = { left: -600, top: -500, right: 1000, bottom: 800 };
-const filled = (y: number, height: number) =>
-  at(-600, y, { customWidth: 1600, resultUrl: '/a', resultAspectRatio: `1600/${height}` });
+const filled = (y: number, height: number, width = 1600) =>
+  at(-600, y, { customWidth: width, resultUrl: '/a', resultAspectRatio: `${width}/${height}` });
 test.each([
   ['with its panel', [at(0, 348)], [0, -200]],
   ['if need be without its panel', [filled(-500, 452), filled(348, 452)], [0, 0]],
   ['or else out of sight', [filled(-500, 1300)], [0, 848]],
+  ['or else where the view moves least', [filled(-500, 1300, 1500)], [948, 0]],
 ])('what nobody has chosen a place for goes where it is seen, %s', (_, others, place) => {
   const placed = placeInSight([at(0, 0)], others, { visible, panelHeight: 200 });
   expect(placesOf(placed)).toEqual([place]);

@@ -44,18 +44,33 @@ export interface Sight {
   panelHeight: number;
 }
 
+/** How far out of sight a place is looked for, step by step, as shares of the visible area's width. */
+const WAYS_OUT = [1 / 16, 1 / 8, 1 / 4, 1 / 2];
+
 /**
  * The nodes in the nearest room that is in sight, if possible with that for the panel below them. If there is
- * none, they go to the nearest one out of sight.
+ * none, they go where the view has to move least to show them.
  */
-export const placeInSight = (
+export function placeInSight(
   nodes: Nodes,
   others: Nodes,
   { visible, panelHeight }: Pick<Sight, 'visible' | 'panelHeight'>,
-): Nodes =>
-  moveToRoom(nodes, others, { area: visible, panelHeight, leastGap }) ??
-  moveToRoom(nodes, others, { area: visible, leastGap }) ??
-  placeNearby(nodes, others, panelHeight);
+): Nodes {
+  const width = visible.right - visible.left;
+  const outside = WAYS_OUT.map((share) => ({ area: widen(visible, share * width), panelHeight }));
+  for (const room of [{ area: visible, panelHeight }, { area: visible }, ...outside]) {
+    const placed = moveToRoom(nodes, others, { ...room, leastGap });
+    if (placed) return placed;
+  }
+  return placeNearby(nodes, others, panelHeight);
+}
+
+const widen = ({ left, top, right, bottom }: Box, way: number): Box => ({
+  left: left - way,
+  top: top - way,
+  right: right + way,
+  bottom: bottom + way,
+});
 
 /** Moves the nodes together to the nearest place in this area where they cover no others. */
 function moveToRoom(
