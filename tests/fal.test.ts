@@ -162,6 +162,18 @@ test.each([
   expect(await sandbox.requests(SUBMIT)).toHaveLength(1);
 });
 
+test('a long upload is told as such, since nothing is ordered before its end', async () => {
+  await sandbox.addFault(UPLOAD, { delayMs: 3300 });
+  const told: string[] = [];
+  const onStatus = async ({ phase = '', label }: ProviderStatusEvent) => {
+    told.push(`${phase}: ${label}`);
+    if (phase === 'uploading') expect(await sandbox.requests(SUBMIT)).toEqual([]);
+  };
+  const imageBase64Array = [dataUrl('image/png', await drawPng(40, 30))];
+  await generateFalImage({ ...image, imageBase64Array, onStatus });
+  expect(told.slice(0, 2)).toEqual(['uploading: Uploading', 'running: Waiting on Fal']);
+});
+
 test('a slow submission, a dropped status read and the page of a proxy are waited out', async () => {
   await sandbox.addFault(SUBMIT, { delayMs: 1500 });
   await sandbox.addFault(STATUS, { drop: true });

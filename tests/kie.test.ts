@@ -68,6 +68,19 @@ test('a picture is uploaded once, ordered once and followed by its id', async ()
   });
 });
 
+test('a long upload is told as such, since nothing is ordered before its end', async () => {
+  await sandbox.addFault(UPLOAD, { delayMs: 3300 });
+  const told: unknown[] = [];
+  await generateKieImage({
+    modelId: 'nano-banana-2',
+    prompt: 'A boat',
+    apiKey,
+    imageBase64Array: [PICTURE],
+    onStatus: ({ phase }) => told.push(phase),
+  });
+  expect(told.slice(0, 3)).toEqual(['uploading', 'running', 'submitting']);
+});
+
 test('a picture remembers who made it', async () => {
   const request = { modelId: 'kie-seedream-5-pro', apiKey, prompt: 'A boat' };
   const own = { ...request, imageBase64Array: [], variations: 1, onStatus() {} };

@@ -10,6 +10,7 @@ import type { OrderWatch, Upload } from './provider-status.ts';
 import { findRefusal, longLimit, SERVICE_UNAVAILABLE } from './refusals.ts';
 import { shortReason } from './short-reason.ts';
 import { createWaitingLine } from './waiting-line.ts';
+import { watchUpload } from './watch-upload.ts';
 
 export { MAY_HAVE_BEEN_CHARGED } from './charge-warning.ts';
 export type { OrderWatch, Upload };
@@ -111,6 +112,25 @@ const uploadTo = (service: string, { onStatus, cancelSignal }: OrderWatch): Uplo
   onSent: () =>
     onStatus?.({ phase: 'running', label: `Waiting on ${service}`, detail: 'All files are sent' }),
 });
+
+/**
+ * Uploads the inputs of an order to a service that takes them beforehand. If that takes long, the person sees
+ * it, and can cancel without a question, since nothing is ordered yet.
+ */
+export async function uploadInputs<Inputs>(
+  service: string,
+  watch: OrderWatch,
+  upload: () => Promise<Inputs>,
+) {
+  const watched = watchUpload(uploadTo(service, watch), () => {});
+  try {
+    const inputs = await upload();
+    watched.end();
+    return inputs;
+  } finally {
+    watched.stop();
+  }
+}
 
 /** Waits before the next attempt, shows that to the person, and throws when they cancel. */
 export async function waitForTurn(

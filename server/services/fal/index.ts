@@ -1,4 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
+import { uploadInputs } from '../../../shared/services/paid-request.ts';
 import { resolveProviderAspectRatio } from '../providers/aspect-ratio.ts';
 import { normalizeModelId } from '../providers/model-provider.ts';
 import type {
@@ -42,11 +43,14 @@ export async function generateFalImage(request: Order<ImageAdapterRequest>): Pro
   });
   const connection = configureFal(apiKey, request);
   const { uploadFalImages } = createFalUploads(connection);
+  const images = await uploadInputs('Fal', request, () =>
+    uploadFalImages(imageBase64Array, model.maxImages),
+  );
   const call = model.call({
     prompt,
     aspectRatio,
     resolution,
-    images: await uploadFalImages(imageBase64Array, model.maxImages),
+    images,
     count: variations === 2 || variations === 4 ? variations : 1,
   });
   return subscribeFal(call, connection, request);
@@ -69,14 +73,19 @@ export async function generateFalVideo(request: FalVideoRequest): Promise<FalRes
   if (draftId) return subscribeFal(enhanceFalDraft(draftId), connection, request);
 
   const uploads = createFalUploads(connection);
-  const [firstFrame, lastFrame, images, videos, audios, sourceVideo] = await Promise.all([
-    uploads.uploadFalMedia(request.imageBase64, 'image'),
-    uploads.uploadFalMedia(request.lastFrameBase64, 'image'),
-    uploads.uploadFalImages(referenceImages, model.maxReferenceImages),
-    uploads.uploadFalMediaList(referenceVideos, 'video'),
-    uploads.uploadFalMediaList(referenceAudios, 'audio'),
-    uploads.uploadFalMedia(request.motionReferenceBase64, 'video'),
-  ]);
+  const [firstFrame, lastFrame, images, videos, audios, sourceVideo] = await uploadInputs(
+    'Fal',
+    request,
+    () =>
+      Promise.all([
+        uploads.uploadFalMedia(request.imageBase64, 'image'),
+        uploads.uploadFalMedia(request.lastFrameBase64, 'image'),
+        uploads.uploadFalImages(referenceImages, model.maxReferenceImages),
+        uploads.uploadFalMediaList(referenceVideos, 'video'),
+        uploads.uploadFalMediaList(referenceAudios, 'audio'),
+        uploads.uploadFalMedia(request.motionReferenceBase64, 'video'),
+      ]),
+  );
   const call = model.call({
     firstFrame,
     lastFrame,

@@ -1,7 +1,11 @@
 import { Failure } from '../../../shared/failure.ts';
 import type { Fields } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
-import { MAY_HAVE_BEEN_CHARGED, paidRequest } from '../../../shared/services/paid-request.ts';
+import {
+  MAY_HAVE_BEEN_CHARGED,
+  paidRequest,
+  uploadInputs,
+} from '../../../shared/services/paid-request.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { askKie, kieAddress, refusalOf, taskIdOf } from './api.ts';
 import { getKieJobTaskRecord, kieTaskKindOf } from './tasks.ts';
@@ -36,7 +40,9 @@ export async function runKieTask(
 ) {
   const { onStatus, signal } = watch;
   const providerTaskKind = kieTaskKindOf(modelId);
-  const input = await replaceMediaByAddresses(fields, apiKey, watch.cancelSignal);
+  const input = await uploadInputs('Kie', watch, () =>
+    replaceMediaByAddresses(fields, apiKey, watch.cancelSignal),
+  );
   const body = providerTaskKind === 'veo' ? { model, ...input } : { model, input, callBackUrl };
   onStatus?.({ phase: 'submitting', label: 'Submitting to Kie', detail: `Creating ${what} task` });
   const order = async () => {
