@@ -163,7 +163,7 @@ test.each([
 });
 
 test('a long upload is told as such, since nothing is ordered before its end', async () => {
-  await sandbox.addFault(UPLOAD, { delayMs: 3300 });
+  await sandbox.addFault(UPLOAD, { delayMs: 900 });
   const told: string[] = [];
   const onStatus = async ({ phase = '', label }: ProviderStatusEvent) => {
     told.push(`${phase}: ${label}`);

@@ -69,7 +69,7 @@ test('a picture is uploaded once, ordered once and followed by its id', async ()
 });
 
 test('a long upload is told as such, since nothing is ordered before its end', async () => {
-  await sandbox.addFault(UPLOAD, { delayMs: 3300 });
+  await sandbox.addFault(UPLOAD, { delayMs: 900 });
   const told: unknown[] = [];
   await generateKieImage({
     modelId: 'nano-banana-2',

@@ -122,7 +122,8 @@ export async function uploadInputs<Inputs>(
   watch: OrderWatch,
   upload: () => Promise<Inputs>,
 ) {
-  const watched = watchUpload(uploadTo(service, watch), () => {});
+  // Told early, since the page asks soon after the start, and then not for a while.
+  const watched = watchUpload(uploadTo(service, watch), () => {}, 500);
   try {
     const inputs = await upload();
     watched.end();

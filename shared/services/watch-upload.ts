@@ -5,12 +5,16 @@ export const LARGE_ORDER = 256 * 1024;
 const SLOW_AFTER_MS = 3000;
 
 /** Tells when the upload of an order takes long, and calls `cancel` when the person cancels it meanwhile. */
-export function watchUpload({ cancelSignal, onSlow, onSent }: Upload, cancel: () => void) {
+export function watchUpload(
+  { cancelSignal, onSlow, onSent }: Upload,
+  cancel: () => void,
+  slowAfterMs = SLOW_AFTER_MS,
+) {
   let isSlow = false;
   const timer = setTimeout(() => {
     isSlow = true;
     onSlow();
-  }, SLOW_AFTER_MS);
+  }, slowAfterMs);
   cancelSignal?.addEventListener('abort', cancel);
   const stop = () => {
     clearTimeout(timer);

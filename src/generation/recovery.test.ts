@@ -79,15 +79,18 @@ test('an order that is stopped while the node only waits for it leaves no failur
   expect(node()?.errorMessage).toBeUndefined();
 });
 
-test('what keeps an order from going out is asked for every second until it is out', async () => {
-  const { press, asked, backendSays } = openWindow();
-  await press();
-  backendSays({ status: 'pending', phase: 'preparing' });
-  await vi.advanceTimersByTimeAsync(1000);
-  backendSays({ status: 'pending', phase: 'generating' });
-  await vi.advanceTimersByTimeAsync(5000);
-  expect(asked).toHaveLength(3);
-});
+test.each(['preparing', 'uploading'])(
+  'an order that is %s is asked for every second until it is out',
+  async (phase) => {
+    const { press, asked, backendSays } = openWindow();
+    await press();
+    backendSays({ status: 'pending', phase });
+    await vi.advanceTimersByTimeAsync(1000);
+    backendSays({ status: 'pending', phase: 'generating' });
+    await vi.advanceTimersByTimeAsync(5000);
+    expect(asked).toHaveLength(3);
+  },
+);
 
 test('a node whose answer was lost goes on asking for its own order, and shows its result', async () => {
   const { canvas, press, answer, node, requests, asked, backendSays } = openWindow();

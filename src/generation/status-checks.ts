@@ -8,8 +8,8 @@ import type { UpdateNode } from './node-changes.ts';
 import { awaitedJobOf, recoverGeneration } from './recovered-result.ts';
 
 /**
- * The pause in ms before an order is checked again that hasn't been sent yet. That usually takes
- * only moments.
+ * The pause in ms before an order is checked again that hasn't been sent yet, or not wholly. That usually
+ * takes only moments.
  */
 const ASK_SOON = 1000;
 /** Shown on a running generation while its status can't be read. */
@@ -78,7 +78,8 @@ export function createStatusChecks(dependencies: StatusChecksParts) {
     if (!wasActive && !isGenerationActive(nodeId)) takeResult(node, answer, jobId);
     const isWaiting = canvas.getNode(nodeId)?.status === 'loading';
     onStatusChange(nodeId, isWaiting && answer.status === 'pending' ? answer : undefined);
-    if (isWaiting && !isOut) checkSoon(nodeId);
+    // As soon as everything is sent, cancelling may cost money, and the card has to ask before.
+    if (isWaiting && (!isOut || answer.phase === 'uploading')) checkSoon(nodeId);
     return true;
   }
 
