@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
+import { MORLAVEX_IMAGE_LITE_MODEL } from '../shared/morlavex-managed-models.ts';
 import { buildCanvasClipboardHtml } from '../src/canvas/clipboard/write-html.ts';
 import { signUp, submissions } from './kit/application.ts';
 import { serveBrowserPage } from './kit/browser-page.ts';
@@ -297,9 +298,10 @@ test('an order that is cancelled while its large picture goes up is not placed',
   const noise = sharp(randomBytes(width * height * 3), { raw: { width, height, channels: 3 } });
   await noise.png().toFile(join(profile.libraryDir, 'images/noise.png'));
   const photo = { status: 'success', resultUrl: '/library/images/noise.png' } as const;
+  const order = { prompt: 'As a painting', imageModel: MORLAVEX_IMAGE_LITE_MODEL.id };
   const nodes = [
     makeNode('photo', 'Image', photo),
-    makeNode('edit', 'Image', { x: 500, parentIds: ['photo'], prompt: 'As a painting' }),
+    makeNode('edit', 'Image', { x: 500, parentIds: ['photo'], ...order }),
   ];
   await page.evaluate(paste('text/html', buildCanvasClipboardHtml(nodes, '')));
   const card = page.getByTestId('canvas-node').nth(1);
