@@ -27,7 +27,7 @@ export async function look(round: Round) {
   if (isOrdered(panel)) return;
   await checkWishes(round, panel);
   checkMissingInputs(round, panel, nodes);
-  checkShape(round, panel);
+  checkShape(round, panel, nodes);
   moments.set(steps, {
     id: panel.id,
     shown: describeOrder(panel, knowledge),
@@ -62,24 +62,30 @@ function noteResults({ sentWith, madeFrom }: Round, nodes: readonly ListedNode[]
   }
 }
 
+/** The inputs of a card that are still to be made. The window doesn't show them yet. */
+function countAwaited(panel: SeenPanel, nodes: readonly ListedNode[]) {
+  const { parentIds = [] } = nodes.find(({ id }) => id === panel.id) ?? {};
+  return nodes.filter(
+    ({ id, type, resultUrl }) => parentIds.includes(id) && type !== 'Text' && !resultUrl,
+  ).length;
+}
+
 /** A card whose next result is made from less than the last one says so. */
 function checkMissingInputs(round: Round, panel: SeenPanel, nodes: readonly ListedNode[]) {
-  const { resultUrl, parentIds = [] } = nodes.find(({ id }) => id === panel.id) ?? {};
-  const isAwaited = ({ id, type, resultUrl: made }: ListedNode) =>
-    parentIds.includes(id) && type !== 'Text' && !made;
-  const next = panel.inputs.length + panel.sounds.length + nodes.filter(isAwaited).length;
+  const { resultUrl } = nodes.find(({ id }) => id === panel.id) ?? {};
+  const next = panel.inputs.length + panel.sounds.length + countAwaited(panel, nodes);
   const count = round.madeFrom.get(panel.id) ?? 0;
   if (!resultUrl || next >= count || panel.notice) return;
   complain(round, 'inputs are gone, unsaid', `${count} went along, and now ${next}`);
 }
 
 /** As long as nobody chooses a shape, a picture has that of the first one that it is made from. */
-function checkShape(round: Round, panel: SeenPanel) {
+function checkShape(round: Round, panel: SeenPanel, nodes: readonly ListedNode[]) {
   const [first] = panel.inputs;
   const photo = round.given.includes(first?.id ?? '') && /^(\w+) photo$/.exec(first!.id);
   const [width, height] = (findControl(panel, 'aspect-ratio')?.text ?? '').split(':').map(Number);
   if (round.isShapeChosen || !photo || !width || !height) return;
-  if (panel.model.label.startsWith('Video')) return;
+  if (panel.model.label.startsWith('Video') || countAwaited(panel, nodes) > 0) return;
   const shown = width > height ? 'wide' : width < height ? 'upright' : 'square';
   if (shown === photo[1] || (shown === 'upright' && photo[1] === 'phone')) return;
   complain(round, 'another shape', `${width}:${height} from the ${first!.id}`);
