@@ -81,6 +81,8 @@ function checkMissingInputs(round: Round, panel: SeenPanel, nodes: readonly List
 
 /** As long as nobody chooses a shape, a picture has that of the first one that it is made from. */
 function checkShape(round: Round, panel: SeenPanel, nodes: readonly ListedNode[]) {
+  // The next result may have the shape of the last one.
+  if (nodes.find(({ id }) => id === panel.id)?.resultUrl) return;
   const [first] = panel.inputs;
   const photo = round.given.includes(first?.id ?? '') && /^(\w+) photo$/.exec(first!.id);
   const [width, height] = (findControl(panel, 'aspect-ratio')?.text ?? '').split(':').map(Number);

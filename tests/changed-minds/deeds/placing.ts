@@ -29,7 +29,10 @@ export const placeAgain: Deed = {
       round,
       all.map((card) => card.id),
     );
-    copyMadeFrom(round, id, round.made.at(-1)!);
+    const copy = round.made.at(-1)!;
+    copyMadeFrom(round, id, copy);
+    // A blueprint keeps who has chosen the model.
+    if (way === 'placeBlueprint' && !round.foreign.has(id)) round.foreign.delete(copy);
     return `places ${told} from ${nameOf(round, id)} (${way})`;
   },
 };

@@ -39,6 +39,10 @@ export const regretDeletion: Deed = {
     if (!picture || all.some(isAtWork) || cards.length >= MOST_CARDS) return undefined;
     const told = await generateSlowly.act(round);
     if (!told) return undefined;
+    const isMade = (await listCards(round)).some(
+      (card) => card.id === picture.id && isAtWork(card),
+    );
+    if (!isMade) return told;
     await window.call('run', 'addVideo', { nodeIds: [picture.id], side: 'right' });
     const [clip = ''] = await window.call<string[]>('selected');
     round.made.push(clip);
