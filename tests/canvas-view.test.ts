@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { Viewport } from '../shared/workflow-node.ts';
 import { boxesMeet } from '../src/document/places/points.ts';
 import type { Canvas } from '../src/document/store.ts';
@@ -90,6 +90,14 @@ test('a card that becomes taller for its order keeps its panel below it', async 
     canvas.changeWithoutUndo({ kind: 'patch', id: 'tall', patch: { status: 'loading' } }),
   );
   await page.waitForTimeout(800);
+  await expect.poll(() => hasPanelBelow('tall')).toBe(true);
+});
+
+test('in a low window, an upright picture becomes so small that its panel has room below it', async () => {
+  onTestFinished(() => page.setViewportSize(WINDOW));
+  await page.setViewportSize({ width: 1100, height: 640 });
+  await put(makeNode('tall', 'Image', { x: 400, y: 150 }));
+  await finish();
   await expect.poll(() => hasPanelBelow('tall')).toBe(true);
 });
 

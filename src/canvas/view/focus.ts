@@ -173,7 +173,15 @@ function viewThatShows(
   if (isWithin(needsControls ? withControls(shown, viewport) : shown, visible)) return viewport;
   const zoomed = fitsInto(shown, visible)
     ? viewport
-    : zoomOutFor({ ...shown, top: shown.top - toolbarHeight }, visible, viewport);
+    : zoomOutFor(
+        {
+          ...shown,
+          top: shown.top - toolbarHeight,
+          bottom: shown.bottom + Math.max(0, panelHeight - roomBetweenButtons(room)),
+        },
+        visible,
+        viewport,
+      );
   const box = withControls(boxAt(zoomed), zoomed);
   return panViewport(
     zoomed,
