@@ -1,5 +1,5 @@
 import { ARROWS, stepOf } from '../../src/ui/arrow-keys.ts';
-import { aimAtCanvas, aimAtCard, type Deeds, isAllInSight } from './aim.ts';
+import { aimAtCard, type Deeds, isAllInSight } from './aim.ts';
 import { findPlace, isReachedAt, type Seen, see, selectedIn } from './seen.ts';
 
 const TYPING = { delay: 30 };
@@ -58,6 +58,20 @@ export const keyDeeds: Deeds = {
       async act() {
         await page.mouse.click(place.x, place.y);
         await page.keyboard.type(WORD, TYPING);
+      },
+    };
+  },
+
+  async writeBeside({ page }) {
+    const field = page.getByTestId('new-agent-prompt-input');
+    if (!(await field.isVisible())) return undefined;
+    return {
+      told: `types ${WORD} into the field of the assistant and marks it`,
+      expected: {},
+      async act() {
+        await field.click({ timeout: 5000 });
+        await page.keyboard.type(WORD, TYPING);
+        await page.keyboard.press('Control+a');
       },
     };
   },
@@ -146,22 +160,6 @@ export const keyDeeds: Deeds = {
         else await page.getByTestId(`context-menu-item-${entry}`).click({ timeout: 5000 });
       },
     };
-  },
-
-  async addByRightClick(moment) {
-    const spot = await aimAtCanvas(moment);
-    const { page } = moment;
-    return (
-      spot && {
-        told: `right-clicks the canvas at ${spot.x}, ${spot.y} and leaves the menu`,
-        expected: { selected: selectedIn(moment.before) },
-        async act() {
-          await page.mouse.click(spot.x, spot.y, { button: 'right' });
-          await page.getByRole('menu').first().waitFor({ timeout: 5000 });
-          await page.keyboard.press('Escape');
-        },
-      }
-    );
   },
 
   async group(moment) {

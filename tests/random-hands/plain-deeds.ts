@@ -85,13 +85,25 @@ export const plainDeeds: Deeds = {
 
   async leave(moment) {
     const spot = await aimAtCanvas(moment);
-    return (
-      spot && {
-        told: `presses the empty canvas at ${spot.x}, ${spot.y}`,
+    const { page, before, random } = moment;
+    if (!spot) return undefined;
+    const place = `the empty canvas at ${spot.x}, ${spot.y}`;
+    if (random.chance(0.5)) {
+      return {
+        told: `presses ${place}`,
         expected: { selected: [] },
-        act: () => moment.page.mouse.click(spot.x, spot.y),
-      }
-    );
+        act: () => page.mouse.click(spot.x, spot.y),
+      };
+    }
+    return {
+      told: `right-clicks ${place} and leaves the menu`,
+      expected: { selected: selectedIn(before) },
+      async act() {
+        await page.mouse.click(spot.x, spot.y, { button: 'right' });
+        await page.getByRole('menu').first().waitFor({ timeout: 5000 });
+        await page.keyboard.press('Escape');
+      },
+    };
   },
 
   async duplicate(moment) {
