@@ -39,10 +39,8 @@ export const regretDeletion: Deed = {
     if (!picture || all.some(isAtWork) || cards.length >= MOST_CARDS) return undefined;
     const told = await generateSlowly.act(round);
     if (!told) return undefined;
-    const isMade = (await listCards(round)).some(
-      (card) => card.id === picture.id && isAtWork(card),
-    );
-    if (!isMade) return told;
+    const now = await listCards(round);
+    if (now.find(({ id }) => id === picture.id)?.status !== 'loading') return told;
     await window.call('run', 'addVideo', { nodeIds: [picture.id], side: 'right' });
     const [clip = ''] = await window.call<string[]>('selected');
     round.made.push(clip);
@@ -55,8 +53,8 @@ export const regretDeletion: Deed = {
     await window.call('rest');
     round.surroundings += 1;
     round.panels.clear();
-    const now = (await listCards(round)).find(({ id }) => id === clip);
-    if (now?.status !== 'idle') complain(round, 'not back at rest', `${clip} is ${now?.status}`);
+    const back = (await listCards(round)).find(({ id }) => id === clip);
+    if (back?.status !== 'idle') complain(round, 'not back at rest', `${clip} is ${back?.status}`);
     return `${told}, deletes the clip that waits for it, and wants that back much later`;
   },
 };
