@@ -1,11 +1,16 @@
 import { mkdirSync, readdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
+import { mountSmallDisk } from '../../../tests/kit/full-disk.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { collectResults } from './result-files.ts';
 
-function setUp(nodeId = 'n') {
-  const folder = temporaryFolder('results');
+vi.mock('../../../shared/pause.ts', () => import('../../../tests/kit/short-pause.ts'));
+
+const disk = mountSmallDisk();
+afterAll(() => disk?.remove());
+
+function setUp(nodeId = 'n', folder = temporaryFolder('results'), onHold?: () => void) {
   const isMedia = (name: string) => !/^\.(sidecar|lock)/.test(name);
   const collect = (...contents: string[]) =>
     collectResults({
@@ -16,6 +21,7 @@ function setUp(nodeId = 'n') {
       names: { nodeId },
       media: contents.map((text) => ({ bytes: Buffer.from(text), extension: 'png' })),
       description: { prompt: '', model: 'm', providerTaskId: 'task' },
+      onHold,
     });
   return { folder, collect, files: () => readdirSync(folder).filter(isMedia) };
 }
@@ -45,3 +51,12 @@ test.each(['漢'.repeat(150), '../../a', 'x'.repeat(10_000)])(
     expect(files()).toHaveLength(4);
   },
 );
+
+test.skipIf(!disk)('a paid result that cannot be fetched again waits for a full disk', async () => {
+  disk!.fill();
+  const onHold = vi.fn();
+  const collecting = setUp('n', disk!.folder, onHold).collect('a');
+  await vi.waitFor(() => expect(onHold).toHaveBeenCalled());
+  disk!.makeRoom();
+  expect(await collecting).toMatchObject({ urls: [expect.any(String)], missing: [] });
+});

@@ -1,8 +1,8 @@
 import { existsSync, renameSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import type { LibrarySidecar } from '../../../shared/library-documents.ts';
+import { pause } from '../../../shared/pause.ts';
 import { mayResultComeLater } from '../../../shared/services/follow-task.ts';
 import { variationNumber } from '../../../shared/variation-jobs.ts';
 import { withFolderLock } from '../../utils/files.ts';
