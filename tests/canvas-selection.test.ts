@@ -214,6 +214,14 @@ test('whoever generates a selection reads how many pictures are made again', asy
   await select('source-1', 'source-2', 'fed-by-1');
   await page.mouse.click(220, 120, { button: 'right' });
   await page.getByRole('menuitem', { name: 'Generate 3 (2 again)', exact: true }).waitFor();
+  await page.keyboard.press('Escape');
+
+  await page.evaluate(() =>
+    canvas.edit({ kind: 'patch', id: 'source-1', patch: { variationCount: 4 } }),
+  );
+  await page.mouse.click(220, 120, { button: 'right' });
+  const name = 'Generate 3 (6 results, 2 again)';
+  await page.getByRole('menuitem', { name, exact: true }).waitFor();
 });
 
 test('it also says how many have lost inputs from which their picture was made', async () => {

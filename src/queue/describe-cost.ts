@@ -5,10 +5,14 @@ import { describePayers } from '../models/payers.ts';
 
 /** Who pays for the generation of these nodes, and how many results they make if one makes several. */
 export function describeCost(nodes: readonly WorkflowNode[]) {
-  const count = nodes.reduce((sum, node) => sum + countResults(node), 0);
+  const count = countResults(nodes);
   const results = count > nodes.length ? `Makes ${countWithNoun(count, 'result')}.` : '';
   return [results, describePayers(nodes)].filter(Boolean).join(' ');
 }
 
-const countResults = (node: WorkflowNode) =>
-  node.type === 'Image' ? countVariations(node, node.parentIds.length) : 1;
+/** How many pictures and clips the generation of these nodes makes. */
+export const countResults = (nodes: readonly WorkflowNode[]) =>
+  nodes.reduce(
+    (sum, node) => sum + (node.type === 'Image' ? countVariations(node, node.parentIds.length) : 1),
+    0,
+  );

@@ -3,7 +3,7 @@ import { describeMissingInputs } from '../../document/changes/missing-inputs.ts'
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
-import { describeCost } from '../../queue/describe-cost.ts';
+import { countResults, describeCost } from '../../queue/describe-cost.ts';
 import { generateNodes, generationQueue } from '../../queue/index.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 
@@ -20,8 +20,9 @@ const findOrders = (nodeIds: readonly string[]) =>
   generationQueue.findMeant(generatable(nodeIds)).flatMap((id) => canvas.getNode(id) ?? []);
 
 /**
- * How many nodes would be generated, how many of them have a result already, and how many of those have lost
- * inputs from which it was made: "3 (2 again, 1 with fewer inputs)".
+ * How many nodes would be generated, how many results that makes if some make several, how many of the nodes
+ * have a result already, and how many of those have lost inputs from which it was made: "3 (6 results, 2 again,
+ * 1 with fewer inputs)".
  */
 export function countGenerations({ nodeIds }: ActionContext) {
   const nodes = findOrders(nodeIds);
@@ -29,7 +30,9 @@ export function countGenerations({ nodeIds }: ActionContext) {
   const again = nodes.filter(({ resultUrl }) => resultUrl);
   const [index, activeIds] = [indexNodes(canvas.getState().nodes), getActiveModelIds()];
   const poorer = again.filter((node) => describeMissingInputs(node, index, activeIds));
+  const results = countResults(nodes);
   const notes = [
+    ...(results > nodes.length ? [`${results} results`] : []),
     ...(again.length > 0 ? [`${again.length} again`] : []),
     ...(poorer.length > 0 ? [`${poorer.length} with fewer inputs`] : []),
   ];
