@@ -76,6 +76,22 @@ test('each + at a card shows the new card, and none makes the view smaller', asy
   }
 });
 
+test('after a + at a card, that of the new card is in sight, too', async () => {
+  const picture = {
+    y: 100,
+    status: 'success',
+    resultUrl: '/a.png',
+    resultAspectRatio: '2/3',
+  } as const;
+  const between = makeNode('between', 'Image', { ...picture, x: 620, customWidth: 400 });
+  await put(makeNode('source', 'Image', { ...picture, x: 200 }), between);
+  await page.locator('[data-node-id="source"] [data-testid="node-connector-right"]').click();
+  await page.getByTestId('context-menu-item-image-node').click();
+  const id = await page.evaluate(() => canvas.getState().selectedNodeIds[0]!);
+  await expect.poll(() => isWhole(id)).toBe(true);
+  await expect.poll(async () => (await boxOf(id)).right).toBeLessThan(WINDOW.width - 45);
+});
+
 /** Whether a card and the panel with "Generate" right below it are whole in the window. */
 const hasPanelBelow = async (id: string) => {
   const { y, height } = (await page.getByTestId('node-controls').boundingBox())!;

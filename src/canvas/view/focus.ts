@@ -31,6 +31,8 @@ const CONNECTION_HIGHLIGHT_MS = 2000;
 /** The margin around revealed nodes. Beside them, it has room for their connectors if possible. */
 const MARGIN = 16;
 const MARGIN_BESIDE = 96;
+/** How far a connector reaches out from its card, on the screen. */
+const CONNECTOR_REACH = 48;
 /** The room that a node's name takes above it, on the screen. */
 const NAME_ROOM = 32;
 const TOOLBAR_HEIGHT = 44;
@@ -67,9 +69,14 @@ export function revealNodes(
   const together = viewThatShows(nodes, viewport, { neighbours });
   const isEnough =
     together.zoom === viewport.zoom &&
+    hasRoomForNext(nodes, together) &&
     viewThatShows(nodes, together, { needsControls: true }) === together;
   flyTo(isEnough ? together : target);
 }
+
+/** Whether the button for adding the next card is in sight, on the right of the nodes. */
+const hasRoomForNext = (nodes: readonly WorkflowNode[], view: Viewport) =>
+  boxOnScreen(nodes, view).right + CONNECTOR_REACH <= measureRoom().visible.right;
 
 /** The same for a selected card that has become taller. Its panel stays below it. */
 export function revealWithPanel(node: WorkflowNode) {
