@@ -66,7 +66,7 @@ async function connectPhotos(round: Round, count: number): Promise<SeenPanel | u
   for (const photo of given.filter((one) => one.endsWith('photo'))) {
     const { panel } = await window.look();
     if (!panel || panel.sounds.length > 0) break;
-    if (panel.inputs.some(({ label }) => /video/i.test(label))) break;
+    if (panel.inputs.some(({ label }) => /video|source/i.test(label))) break;
     // What is still to be made counts as well, and isn't shown yet.
     const parents = (await parentsOf(round, panel.id)).filter((one) => one !== 'note');
     if (parents.length !== panel.inputs.length) break;
