@@ -60,7 +60,8 @@ export const mediaDeeds: Deeds = {
     const { id, spot, told } = aim;
     // The pictures that a card is made from belong to other cards.
     if (await isReachedAt(page, '[data-input-id]', spot)) return undefined;
-    if (!isAllInSight(before, id)) return undefined;
+    // Until it is cut, a trim shows the clip of another card.
+    if (!isAllInSight(before, id) || before.cards[id]?.type.endsWith('Trim')) return undefined;
     return {
       told: `double-clicks ${told} and closes the viewer`,
       expected: { selected: [id] },
