@@ -565,3 +565,17 @@ test('a notch of the mouse wheel zooms by a step that the eye can follow', async
   await expect.poll(zoom).toBeCloseTo(1);
   await page.keyboard.up('Control');
 });
+
+test('a sideways movement of the wheel goes on over a long text, which only scrolls up and down', async () => {
+  await add('text', 400, 300);
+  await writeText('A line\n'.repeat(30));
+  const view = () => page.evaluate(() => canvas.getState().viewport);
+  const before = await view();
+  await field().hover();
+  const scrolled = () => field().evaluate(({ scrollTop }) => scrollTop);
+  const end = await scrolled();
+  await page.mouse.wheel(0, -60);
+  await expect.poll(scrolled).toBeLessThan(end);
+  await page.mouse.wheel(60, 5);
+  await expect.poll(view).toEqual({ ...before, x: before.x - 60, y: before.y - 5 });
+});
