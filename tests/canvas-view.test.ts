@@ -109,9 +109,39 @@ test('a card that becomes taller for its order keeps its panel below it', async 
   await expect.poll(() => hasPanelBelow('tall')).toBe(true);
 });
 
+test.each([
+  { side: 'below', y: 370, resultAfter: 800 },
+  { side: 'below', y: 370, resultAfter: 100 },
+  { side: 'above', y: 420, resultAfter: 800 },
+])(
+  '"Generate" $side a card that becomes taller for its order is there for the next press',
+  async ({ y, resultAfter }) => {
+    await put(makeNode('square', 'Image', { x: 400, y, aspectRatio: '1:1' }));
+    const button = page.getByTestId('node-generate-button');
+    await button.hover();
+    const before = await button.boundingBox();
+    const change = (patch: object) =>
+      page.evaluate(
+        (to) => canvas.changeWithoutUndo({ kind: 'patch', id: 'square', patch: to }),
+        patch,
+      );
+    await change({ status: 'loading' });
+    // The view moves only after a double press, or when the result comes.
+    await page.waitForTimeout(resultAfter);
+    await change({ status: 'success', resultUrl: '/a.png', resultAspectRatio: '1/1' });
+    await page.waitForTimeout(800);
+    expect(await button.boundingBox()).toEqual(before);
+    await page.mouse.move(0, 0);
+  },
+);
+
 test('in a low window, an upright picture becomes so small that its panel has room below it', async () => {
   onTestFinished(() => page.setViewportSize(WINDOW));
   await page.setViewportSize({ width: 1100, height: 640 });
+  // The canvas measures its new size in the next frame.
+  await page.evaluate(
+    'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))',
+  );
   await put(makeNode('tall', 'Image', { x: 400, y: 150 }));
   await finish();
   await expect.poll(() => hasPanelBelow('tall')).toBe(true);

@@ -5,6 +5,7 @@ import { getNodeBox, getNodeBoxes, NAME_HEIGHT } from '../../document/places/nod
 import { type Box, boxesMeet, toCanvasBox, toScreenBox } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { flightTarget } from '../view/fly-to.ts';
+import { panelAside } from '../view/prompt-panel.ts';
 import { type FloatingControl, useFloatingPlace } from '../view/use-floating-place.ts';
 import { getControlZoomScale, placePanel, type Side } from './place-panel.ts';
 
@@ -48,6 +49,7 @@ function floatAt(id: string): FloatingControl {
         isSteady,
       );
       side = place.side;
+      panelAside.cardId = side === 'below' ? undefined : id;
       isNarrow = place.width !== undefined;
       return place;
     },

@@ -78,11 +78,16 @@ export function revealNodes(
 const hasRoomForNext = (nodes: readonly WorkflowNode[], view: Viewport) =>
   boxOnScreen(nodes, view).right + CONNECTOR_REACH <= measureRoom().visible.right;
 
-/** The same for a selected card that has become taller. Its panel stays below it. */
-export function revealWithPanel(node: WorkflowNode) {
+/**
+ * The same for a selected card that has become taller by so many canvas units. Its panel stays below it, with
+ * "Generate" under the pointer if possible.
+ */
+export function revealWithPanel(node: WorkflowNode, growth: number) {
   const viewport = flightTarget();
   const target = viewThatShows([node], viewport, { needsControls: true });
-  if (target !== viewport) flyTo(target);
+  if (target === viewport) return;
+  const level = panViewport(viewport, 0, -growth * viewport.zoom);
+  flyTo(viewThatShows([node], level) === level ? level : target);
 }
 
 /** Whether any part of the nodes is in the visible area. */

@@ -5,6 +5,7 @@ import { type CanvasState, canvas } from '../../document/store.ts';
 import { isCanvasCovered, isTextEntryTarget } from '../../ui/key-target.ts';
 import { isDragging, useGestures } from '../activity/gesture-store.ts';
 import { isInSight, revealNodes, revealWithPanel } from './focus.ts';
+import { panelAside } from './prompt-panel.ts';
 
 /** A press on "Generate" may become a double one, which must not meet something else. */
 const DOUBLE_PRESS_MS = 400;
@@ -15,20 +16,26 @@ const DOUBLE_PRESS_MS = 400;
  */
 export function followResults() {
   let next: ReturnType<typeof setTimeout> | undefined;
+  /** The card that waits to be shown, and how far it has pushed its panel down. */
+  let waiting: { id: string; pushed: number } | undefined;
   const unsubscribe = canvas.subscribe((state, before) => {
     if (state.nodes === before.nodes || state.selectedNodeIds.length !== 1) return;
     const node = selectedOf(state);
     const last = selectedOf({ ...state, nodes: before.nodes });
     if (!node || !last || node === last) return;
-    const hasGrown = heightOf(node, state) > heightOf(last, before);
+    const growth = heightOf(node, state) - heightOf(last, before);
+    const pushed = panelAside.cardId === node.id ? 0 : growth;
     if (hasNewShape(node, last)) {
       clearTimeout(next);
-      show(node, hasGrown);
-    } else if (hasGrown && node.status === 'loading' && last.status !== 'loading') {
+      show(node, waiting?.id === node.id ? waiting.pushed + pushed : pushed);
+      waiting = undefined;
+    } else if (growth > 0 && node.status === 'loading' && last.status !== 'loading') {
       clearTimeout(next);
+      waiting = { id: node.id, pushed };
       next = setTimeout(() => {
+        waiting = undefined;
         const now = selectedOf(canvas.getState());
-        if (now?.id === node.id) show(now, true);
+        if (now?.id === node.id) show(now, pushed);
       }, DOUBLE_PRESS_MS);
     }
   });
@@ -38,9 +45,10 @@ export function followResults() {
   };
 }
 
-function show(node: WorkflowNode, hasGrown: boolean) {
+/** Shows a card that has pushed its panel down by so much. */
+function show(node: WorkflowNode, pushed: number) {
   if (!isInSight([node]) || isBusy()) return;
-  if (hasGrown) revealWithPanel(node);
+  if (pushed > 0) revealWithPanel(node, pushed);
   else revealNodes([node]);
 }
 

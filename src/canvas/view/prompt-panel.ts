@@ -19,3 +19,6 @@ export const hasPromptPanel = (node: WorkflowNode) =>
 
 /** The height of such a panel with a short prompt, one more line and the gap above it, in pixels of the screen. */
 export const PANEL_HEIGHT = 160;
+
+/** The card whose open panel lies above or beside it, since there is no room below. */
+export const panelAside: { cardId: string | undefined } = { cardId: undefined };
