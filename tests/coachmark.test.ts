@@ -114,8 +114,11 @@ test('Escape ends the lesson from anywhere, but not together with a menu or a wi
 
 test('a lesson about a menu lies above it, and leaves it open', async () => {
   await begin({ targetSelector: '[data-testid="entry"]' });
+  const [middle] = await cornerOf('onboarding-coachmark');
   await page.getByTestId('menu').click();
   await page.getByTestId('onboarding-spotlight').waitFor();
+  // Nobody presses a card that is still on its way.
+  await expect.poll(async () => (await cornerOf('onboarding-coachmark'))[0]).not.toBe(middle);
   await card().getByRole('heading').click();
   await page.getByTestId('onboarding-back').click();
   expect(await calls()).toEqual(['onBack']);

@@ -8,6 +8,9 @@ import { createRandom } from './random.ts';
 /** How long a person keeps a button pressed, and how long they pause within a double click. */
 const PRESS_MS = 80;
 const PAUSE_MS = 60;
+/** Two presses on one spot are a double click unless there is so much time between them. */
+const APART_MS = 350;
+const SAME_SPOT = 30;
 /** A page that doesn't answer for so long can't be looked at. */
 const LOOK_MS = 2000;
 const FAULT = 'After this press on the canvas,';
@@ -119,9 +122,16 @@ function chooseSpots({ x, y, width, height }: Box): Point[] {
   }));
 }
 
+const lastPresses = new WeakMap<DrivenPage, Point & { endedAt: number }>();
+
 async function pressAndLook(page: DrivenPage, hand: RawMouse, press: Press) {
+  const [, x, y] = press;
+  const last = lastPresses.get(page);
+  const isSameSpot = last && Math.hypot(last.x - x, last.y - y) < SAME_SPOT;
+  if (isSameSpot) await pause(Math.max(0, last.endedAt + APART_MS - Date.now()));
   await lookBefore(page, press);
   await pressAsPerson(hand, ...press);
+  lastPresses.set(page, { x, y, endedAt: Date.now() });
   await lookAfter(page, press, press[3].button);
 }
 
