@@ -1,4 +1,4 @@
-import type { ProviderGeneration } from './workflow-node.ts';
+import type { NodeType, ProviderGeneration } from './workflow-node.ts';
 
 /** The account for which a project is read or changed. Only its `id` decides about access. */
 export interface ProjectAccount {
@@ -101,6 +101,8 @@ export interface LibrarySidecar extends StoredDocument {
   providerTaskId?: string;
   providerTaskKind?: string;
   providerGeneration?: ProviderGeneration;
+  /** The types of the media that it was made from. */
+  inputTypes?: NodeType[];
   sourceUrl?: string;
   trimStart?: number;
   trimEnd?: number;

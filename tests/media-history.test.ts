@@ -195,4 +195,28 @@ test('whoever deletes a picture hears that a card has it', async () => {
   await find('history-delete').first().click();
   await find('history-delete-question').getByText('1 node shows it on this canvas').waitFor();
   await find('history-delete-question').getByText('projects and blueprints').waitFor();
+  await find('history-delete-cancel').click();
+});
+
+test('a picture from the history says that the next one is made without its photo, whatever became of that', async () => {
+  const { window } = running.application;
+  await openNewCanvas(window);
+  const generate = async (prompt: string, count: number) => {
+    await find('node-prompt-input').fill(prompt);
+    await find('node-generate-button').click();
+    await expect.poll(() => find('canvas-node').getByAltText('Generated').count()).toBe(count);
+  };
+  await find('canvas-background').dblclick({ position: { x: 900, y: 200 } });
+  await find('context-menu-item-image').click();
+  await generate('A bridge', 1);
+  await find('node-connector-right').click();
+  await window.getByRole('menuitem', { name: 'Image node' }).click();
+  await generate('The bridge at night', 2);
+
+  await openNewCanvas(window);
+  if (!(await find('history-item').count())) await find('toolbar-history').click();
+  await find('history-tab-images').click();
+  await find('history-item').first().click();
+  await find('canvas-node').waitFor();
+  await window.getByText('This picture was made from one other. The next gets none.').waitFor();
 });

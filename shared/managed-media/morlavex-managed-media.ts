@@ -3,6 +3,7 @@ import type { Fields } from '../fields.ts';
 import {
   type ImageGenerationRequest,
   imageGenerationRequest,
+  inputTypesOf,
   videoGenerationRequest,
 } from '../generation-requests.ts';
 import {
@@ -14,6 +15,7 @@ import {
 import { pause } from '../pause.ts';
 import { describeDiskWait, isDiskTrouble } from '../services/disk-wait.ts';
 import type { OrderWatch } from '../services/paid-request.ts';
+import type { NodeType } from '../workflow-node.ts';
 import { createInputReader } from './data-urls.ts';
 import { createGateway } from './gateway.ts';
 import { imageObjectToDataUrl, linkOf, requestImages } from './images.ts';
@@ -76,7 +78,8 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
     const items = await requestImages(gateway, model, request, inputs, watch);
     const links = items.flatMap((item) => linkOf(item) ?? []);
     if (links.length > 0) onLinks?.(links);
-    return finishImages(model, request.prompt, items, watch);
+    const made = { prompt: request.prompt, inputTypes: inputTypesOf(request) };
+    return finishImages(model, made, items, watch);
   }
 
   /** Fetches the pictures of an order from an earlier session. */
@@ -86,7 +89,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   ) =>
     finishImages(
       requireModel('image', image.imageModel),
-      image.prompt,
+      { prompt: image.prompt },
       image.links.map((url) => ({ url })),
       watch,
     );
@@ -94,7 +97,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   /** Fetches and saves the pictures. If some of them fail, the others are still returned. */
   async function finishImages(
     model: ManagedMediaModel,
-    prompt: string,
+    { prompt, inputTypes }: MadeFrom,
     items: Fields[],
     { orderId, ...watch }: ManagedImageWatch = {},
   ) {
@@ -107,7 +110,8 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
           imageObjectToDataUrl(item, options),
         );
         const taskId = linkOf(item) ?? (orderId && pictureOfOrder(orderId, index));
-        const asset = { type: 'images', data, prompt, metadata, taskId } as const;
+        const described = { ...metadata, ...(inputTypes && { inputTypes }) };
+        const asset = { type: 'images', data, prompt, metadata: described, taskId } as const;
         resultUrls.push(await save(asset, watch));
       } catch (error) {
         losses.push(error);
@@ -149,7 +153,8 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
       const tasks = tasksOf(model);
       const { taskId, state } = await tasks.create(model, request, watch);
       onTask?.({ providerTaskId: taskId, providerTaskKind: tasks.kind });
-      return finishVideo(model, request.prompt, taskId, { created: state, ...watch });
+      const made = { prompt: request.prompt, inputTypes: inputTypesOf(request) };
+      return finishVideo(model, made, taskId, { created: state, ...watch });
     });
   }
 
@@ -157,11 +162,14 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   const resumeVideo = (
     task: { videoModel: string; prompt: string; providerTaskId: string },
     watch?: OrderWatch,
-  ) => finishVideo(requireModel('video', task.videoModel), task.prompt, task.providerTaskId, watch);
+  ) => {
+    const { videoModel, prompt, providerTaskId } = task;
+    return finishVideo(requireModel('video', videoModel), { prompt }, providerTaskId, watch);
+  };
 
   async function finishVideo(
     model: ManagedMediaModel,
-    prompt: string,
+    { prompt, inputTypes }: MadeFrom,
     taskId: string,
     { created, ...watch }: OrderWatch & { created?: Fields } = {},
   ) {
@@ -183,7 +191,8 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
       providerTaskId: taskId,
       providerTaskKind: tasks.kind,
     };
-    const asset = { type: 'videos', data, prompt, metadata } as const;
+    const described = { ...metadata, ...(inputTypes && { inputTypes }) };
+    const asset = { type: 'videos', data, prompt, metadata: described } as const;
     return {
       resultUrl: await save(asset, watch),
       providerGeneration: {
@@ -203,6 +212,12 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
 }
 
 export const pictureOfOrder = (orderId: string, index: number) => `${orderId}:${index}`;
+
+/** What a result was made from. After a restart, only the words are known. */
+interface MadeFrom {
+  prompt: string;
+  inputTypes?: NodeType[];
+}
 
 function requireModel(kind: 'image' | 'video', id = '') {
   const model = getMorlavexManagedMediaModel(id);

@@ -1,4 +1,5 @@
 import type { Upload } from '../services/provider-status.ts';
+import type { NodeType } from '../workflow-node.ts';
 import type { LibraryReader } from './data-urls.ts';
 import type { VideoInputPreparation } from './video-inputs.ts';
 
@@ -37,7 +38,15 @@ export interface ManagedAsset {
   type: 'images' | 'videos';
   data: ReceivedMedia;
   prompt: string;
-  metadata: Record<string, string>;
+  metadata: {
+    providerId: string;
+    modelId: string;
+    apiModelId: string;
+    providerTaskId?: string;
+    providerTaskKind?: string;
+    /** The types of the media that it was made from. */
+    inputTypes?: NodeType[];
+  };
   /** An id for the result. If it is fetched twice, it is saved only once. */
   taskId?: string;
 }

@@ -1,5 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { ALREADY_RUNNING } from '../../../shared/generation-answers.ts';
+import { inputTypesOf } from '../../../shared/generation-requests.ts';
 import { generationCancelled } from '../../../shared/services/follow-task.ts';
 import { NEVER_REACHED } from '../../../shared/services/paid-request.ts';
 import { orderIdOf } from '../../../shared/variation-jobs.ts';
@@ -102,7 +103,7 @@ export function createGenerationHandler<
       ...run.signals,
     } as Request);
     if (!('media' in result)) return { statusCode: 202, payload: leaveToRecovery(run, result) };
-    const description = kind.describe?.(run);
+    const description = { ...kind.describe?.(run), inputTypes: inputTypesOf(run.sent) };
     const payload = await saveRunResults(parts, run, { provider, result, description });
     return { statusCode: 200, payload };
   }

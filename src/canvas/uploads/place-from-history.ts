@@ -1,9 +1,9 @@
 import { labelOfResolution } from '../../../shared/catalog/resolution-labels.ts';
-import { textOf } from '../../../shared/fields.ts';
+import { listOf, textOf } from '../../../shared/fields.ts';
 import type { AssetHistoryItem } from '../../../shared/library-documents.ts';
 import { nearestAspectLabel, parseAspectRatioLabel } from '../../../shared/models/aspect-ratio.ts';
 import { chosenByOthers } from '../../../shared/models/node-choice.ts';
-import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { GenerationInput, NodeType, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { readNodes } from '../../document/files/read-document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
@@ -23,11 +23,21 @@ export const HISTORY_TYPE = 'application/x-history-item';
 type HistoryKind = 'images' | 'videos';
 
 export const describeHistoryItem = (kind: HistoryKind, item: AssetHistoryItem) =>
-  JSON.stringify({ kind, url: item.url, prompt: item.prompt, model: modelOf(item) });
+  JSON.stringify({
+    kind,
+    url: item.url,
+    prompt: item.prompt,
+    model: modelOf(item),
+    inputTypes: inputTypesOf(item),
+  });
 
 /** The id of the item's model; empty for an uploaded item. */
 const modelOf = ({ model, metadata }: AssetHistoryItem) =>
   textOf(model) || textOf(metadata?.modelId);
+
+/** With the Morlavex account, the details of a result are in its metadata. */
+const inputTypesOf = ({ inputTypes, metadata }: AssetHistoryItem) =>
+  listOf<NodeType>(inputTypes ?? metadata?.inputTypes);
 
 /** Adds a picture or a clip from the history in free room that is in sight. */
 export const placeFromHistory = (kind: HistoryKind, item: AssetHistoryItem) =>
@@ -63,13 +73,22 @@ function nodeFor(kind: HistoryKind, item: AssetHistoryItem) {
   return createUploadedNode(kind === 'images' ? 'image' : 'video', medium);
 }
 
-const shownAs = ({ url, prompt }: AssetHistoryItem) =>
-  ({ prompt, resultUrl: url, status: 'success', ...findInputs(url) }) as const;
+const shownAs = (item: AssetHistoryItem) =>
+  ({
+    prompt: item.prompt,
+    resultUrl: item.url,
+    status: 'success',
+    generationInputs: findInputs(item),
+  }) as const;
 
-/** What the result was made from, if its card is on the canvas. Its prompt has the connected texts already. */
-function findInputs(url: string) {
-  const card = canvas.getState().nodes.find((node) => findPicture(node, url));
-  return card?.generationInputs && { generationInputs: card.generationInputs };
+/** What the result was made from. Its prompt has the connected texts already. */
+function findInputs(item: AssetHistoryItem): GenerationInput[] | undefined {
+  const card = canvas.getState().nodes.find((node) => findPicture(node, item.url));
+  if (card?.generationInputs) return card.generationInputs;
+  // The cards of its inputs may be in another project, or deleted.
+  const elsewhere = { parentNodeId: '', role: 'reference', sourceKind: 'history' };
+  const inputs = inputTypesOf(item).map((type) => ({ ...elsewhere, parentNodeType: type }));
+  return inputs.length > 0 ? inputs : undefined;
 }
 
 /** A card with the model that has made the result. Nobody has chosen that for the next cards. */
