@@ -12,12 +12,21 @@ export function findSpot([, element, spots]) {
   });
 }
 
+/** Remembers what the test means to press. */
+export function rememberMeant(given) {
+  window.meant = given[1];
+}
+
 /** Remembers the view and what is about to be pressed. */
 export function rememberPress({ x, y }) {
+  const { meant } = window;
   window.pressed = undefined;
+  window.meant = undefined;
   const world = document.querySelector('[data-canvas-world]');
   if (!world) return;
   const target = document.elementFromPoint(x, y);
+  // What is meant has just moved away: the driver takes such a press back, and tries again.
+  if (meant && !meant.contains(target) && !target?.contains(meant)) return;
   const node = target?.closest('[data-testid="canvas-node"]');
   const card = target?.closest('[data-testid="canvas-node-card"]');
   const isControl = target?.closest('button, a, input, textarea, [contenteditable="true"], video');

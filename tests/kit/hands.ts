@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { chromium } from 'playwright-core';
 import { expect } from 'vitest';
 import { hashText } from '../../shared/hash-text.ts';
-import { findSpot, lookAfterPress, rememberPress } from './hands-page-side.js';
+import { findSpot, lookAfterPress, rememberMeant, rememberPress } from './hands-page-side.js';
 import { createRandom } from './random.ts';
 
 /** How long a person keeps a button pressed, and how long they pause within a double click. */
@@ -101,6 +101,7 @@ driverOf.toImpl(chromium).instrumentation.addListener(
     },
     async onBeforeInputAction(_progress, element, point, box) {
       if (!point || !box || !element.evaluateInUtility) return;
+      await element.evaluateInUtility(rememberMeant, undefined);
       // A test that names a spot means it.
       const isMiddle =
         Math.abs(point.x - box.x - box.width / 2) <= 1 &&

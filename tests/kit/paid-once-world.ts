@@ -64,6 +64,8 @@ const SERVERS = ['providers', 'gateway', 'cloud'] as const;
 const BUSY = { status: 503, message: 'Service Unavailable' };
 /** Faults after which the service has done the work but answers with an error. */
 const LATE_FAILURES = [{ fail: 500 }, { fail: 503 }];
+/** The services that charge nothing when they answer with an error of their own, so they never fail late. */
+const FREE_ON_ERROR = /^POST \/(?:gemini|vertex|kie|openrouter)\//;
 const BREAKS = [{ drop: true }, { cut: true }, { nonsense: true }, { status: 502 }, BUSY];
 const DELAYS = [{ delayMs: 300 }, { delayMs: 1500 }, { status: 429, retryAfter: 1 }];
 
@@ -150,7 +152,8 @@ export async function startWorld(folder: string, keys: Record<string, string>) {
       const route = random.pick(isOrder ? ORDERS[name] : READS[name]);
       const refused = isOrder ? [{ status: 400, message: refusal }] : [];
       // The gateway for managed models charges nothing when it fails.
-      const late = isOrder && name === 'providers' ? LATE_FAILURES : [];
+      const canFailLate = isOrder && name === 'providers' && !FREE_ON_ERROR.test(route);
+      const late = canFailLate ? LATE_FAILURES : [];
       const fault = random.pick([...BREAKS, ...DELAYS, ...refused, ...late]);
       return post(`${servers[name].url}/sandbox/faults`, { route, ...fault });
     },
