@@ -80,7 +80,14 @@ test('whoever waits for nodes of a project that was left hears that they are hel
   queue.setState({ ...EMPTY_QUEUE, workflowId: 'other' }, true);
   await vi.advanceTimersByTimeAsync(400);
   const [workflowId, { jobs }] = send.mock.lastCall!;
-  expect([workflowId, jobs]).toMatchObject(['film', [{ nodeId: 'b', held: true }]]);
+  const held = { status: 'queued', held: true };
+  expect([workflowId, jobs]).toMatchObject([
+    'film',
+    [
+      { nodeId: 'a', ...held },
+      { nodeId: 'b', ...held },
+    ],
+  ]);
 });
 
 test('whoever waits for a node hears what it lacked', async () => {

@@ -51,15 +51,18 @@ export function syncQueueLedger(
     ];
   }
 
-  /** What waits in a project that was left goes on when it is opened again. Until then it is held. */
+  /**
+   * What isn't finished in a project that was left goes on when it is opened again. Until then it is held, since
+   * nobody would tell its end. The backend itself knows how the orders with people's own keys go on.
+   */
   async function tellOfLeftProject({ workflowId, jobs }: QueueState) {
-    const waiting = jobs.filter(({ status }) => status === 'queued');
-    if (!workflowId || waiting.length === 0) return;
+    const unfinished = jobs.filter(isLive);
+    if (!workflowId || unfinished.length === 0) return;
     const now = new Date().toISOString();
     await send(workflowId, {
       source: 'client_queue_runtime',
       runs: [],
-      jobs: waiting.map((job) => pick({ ...job, held: true }, now)),
+      jobs: unfinished.map((job) => pick({ ...job, status: 'queued', held: true }, now)),
     }).catch((error) => console.warn('[Queue Debug] failed to sync a left queue:', error));
   }
 
