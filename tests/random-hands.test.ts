@@ -3,11 +3,11 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { canvases } from './fixtures/canvases.ts';
 import { openCanvasPage } from './kit/canvas-browser.ts';
 import { openProject } from './kit/open-project.ts';
-import { chooseSeedsAndNew, createRandom } from './kit/random.ts';
+import { chooseSeeds, createRandom } from './kit/random.ts';
 import { runApplication } from './kit/run-application.ts';
 import { playRound } from './random-hands/round.ts';
 
-const seeds = chooseSeedsAndNew('MORLAVEX_RANDOM_HANDS', 2);
+const seeds = chooseSeeds('MORLAVEX_RANDOM_HANDS', 3);
 const TIMEOUT = Math.max(180_000, seeds.length * 60_000);
 
 /** A canvas with cards in every state, and from where the window shows it. */
