@@ -1,6 +1,6 @@
 import { z } from 'zod';
 import type { OrderField } from './generation-settings.ts';
-import type { NodeType, ProviderGeneration } from './workflow-node.ts';
+import type { ProviderGeneration } from './workflow-node.ts';
 
 /** A text field. Like all fields here, it becomes undefined if its value is empty or invalid. */
 const text = z.string().min(1).optional().catch(undefined);
@@ -95,21 +95,3 @@ export const videoGenerationRequest = z.object({
   callBackUrl: text,
 });
 export type VideoGenerationRequest = z.output<typeof videoGenerationRequest>;
-
-/** The types of the media that a result is made from. They are saved with its description. */
-export function inputTypesOf(order: ImageGenerationRequest | VideoGenerationRequest): NodeType[] {
-  const {
-    imageBase64,
-    ...others
-  }: Partial<Omit<VideoGenerationRequest, 'imageBase64'>> & {
-    imageBase64?: string | string[];
-  } = order;
-  const media = {
-    Image: [imageBase64, others.lastFrameBase64, others.referenceImages],
-    Video: [others.motionReferenceUrl, others.referenceVideos],
-    Audio: [others.referenceAudios],
-  };
-  return Object.entries(media).flatMap(([type, given]) =>
-    given.flat().flatMap((one) => (one ? [type as NodeType] : [])),
-  );
-}

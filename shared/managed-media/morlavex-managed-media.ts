@@ -3,9 +3,9 @@ import type { Fields } from '../fields.ts';
 import {
   type ImageGenerationRequest,
   imageGenerationRequest,
-  inputTypesOf,
   videoGenerationRequest,
 } from '../generation-requests.ts';
+import { inputTypesOf } from '../input-types.ts';
 import {
   getMorlavexManagedMediaModel,
   isMorlavexOmniModel,

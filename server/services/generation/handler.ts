@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { ALREADY_RUNNING } from '../../../shared/generation-answers.ts';
-import { inputTypesOf } from '../../../shared/generation-requests.ts';
+import { inputTypesOf } from '../../../shared/input-types.ts';
 import { generationCancelled } from '../../../shared/services/follow-task.ts';
 import { NEVER_REACHED } from '../../../shared/services/paid-request.ts';
 import { orderIdOf } from '../../../shared/variation-jobs.ts';
