@@ -555,17 +555,6 @@ test('as soon as no card is in sight, there is a way back', async () => {
   expect((await middleOf(card(0))).x).toBeLessThan(1600);
 });
 
-test('a notch of the mouse wheel zooms by a step that the eye can follow', async () => {
-  const zoom = () => page.evaluate(() => canvas.getState().viewport.zoom);
-  await page.mouse.move(800, 450);
-  await page.keyboard.down('Control');
-  await page.mouse.wheel(0, 120);
-  await expect.poll(zoom).toBeCloseTo(0.82);
-  await page.mouse.wheel(0, -120);
-  await expect.poll(zoom).toBeCloseTo(1);
-  await page.keyboard.up('Control');
-});
-
 test('a sideways movement of the wheel goes on over a long text, which only scrolls up and down', async () => {
   await add('text', 400, 300);
   await writeText('A line\n'.repeat(30));

@@ -1,4 +1,3 @@
-import { clamp } from '../../../shared/clamp.ts';
 import { applyWheelStep, type WheelStep } from '../../document/places/viewport.ts';
 import { onFrame } from '../surface/on-frame.ts';
 import { setViewportWithResistance } from '../surface/surface-element.ts';
@@ -19,7 +18,7 @@ export function handleWheel(event: WheelEvent) {
   const anchor = { x: window.innerWidth / 2, y: window.innerHeight / 2 };
   steps.push(
     zooms
-      ? { kind: 'zoom', delta: zoomDeltaOf(event), anchor }
+      ? { kind: 'zoom', delta: event.deltaY, anchor }
       : { kind: 'pan', dx: event.deltaX, dy: event.deltaY },
   );
   apply.ask();
@@ -39,17 +38,11 @@ function scrollsByItself({ target, deltaX, deltaY }: WheelEvent) {
   );
 }
 
-const isNotchOfWheel = ({ deltaMode, deltaX, deltaY }: WheelEvent) =>
-  deltaMode !== WheelEvent.DOM_DELTA_PIXEL ||
-  (deltaX === 0 && Number.isInteger(deltaY) && Math.abs(deltaY) >= 80);
-
-const isFromTrackpad = (event: WheelEvent) =>
-  event.ctrlKey || event.metaKey || !isNotchOfWheel(event);
-
-/** A notch of a mouse wheel reports so much more than a pinch that it would shrink the view to a third. */
-const MOST_BY_NOTCH = 20;
-const zoomDeltaOf = (event: WheelEvent) =>
-  isNotchOfWheel(event) ? clamp(event.deltaY, -MOST_BY_NOTCH, MOST_BY_NOTCH) : event.deltaY;
+const isFromTrackpad = ({ ctrlKey, metaKey, deltaMode, deltaX, deltaY }: WheelEvent) =>
+  ctrlKey ||
+  metaKey ||
+  (deltaMode === WheelEvent.DOM_DELTA_PIXEL &&
+    (deltaX !== 0 || !Number.isInteger(deltaY) || Math.abs(deltaY) < 80));
 
 const RING_HIDDEN = 'trackpad-gesture-cursor-hidden';
 
