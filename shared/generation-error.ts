@@ -36,7 +36,6 @@ const OUTSIDE_PROVIDERS = ['pika', 'fal', 'kie', 'runware', 'openrouter', 'xai']
 const RETRY_OR_SWITCH = 'Retry the same request. If it fails again, switch provider.';
 const WAIT_OR_SWITCH = 'Wait a moment, then retry. If it keeps failing, switch provider.';
 const ACTIONS: Record<string, string> = {
-  credential_missing: 'Connect the provider in Settings → API Providers, then retry.',
   invalid_input: 'Check the prompt, duration, resolution, and connected references, then retry.',
   content_moderation: 'Change the prompt or references and try again.',
   insufficient_balance: 'Add credit in Pika provider settings, then retry.',

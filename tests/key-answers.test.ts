@@ -105,6 +105,7 @@ const GOOGLE: [status: number, reason: string, message: string, Seen][] = [
   [403, 'CONSUMER_SUSPENDED', `Consumer 'api_key:${KEY}' has been suspended.`, LOCKED],
   [400, '', 'User location is not supported for the API use.', OTHER_COUNTRY],
   [400, '', 'Location is not supported without a billing account.', savedWith(/no billing/)],
+  [429, '', 'Your project has exceeded its spending cap.', savedWith(/spending limit is reached/)],
 ];
 test.each(GOOGLE)('Google answers %i %s %s', async (status, reason, message, seen) => {
   const body = { error: { code: status, message, details: [{ reason }] } };

@@ -1,7 +1,7 @@
 import { countWithNoun } from '../count.ts';
 import { Failure } from '../failure.ts';
+import { CHECK_CLOCK } from '../failure-text.ts';
 import { textOf } from '../fields.ts';
-import { describeAccountTrouble, findAccountTrouble } from './account-troubles.ts';
 import { plainWordsOf } from './answer-words.ts';
 
 /** A reason for which services refuse an order, or fail to carry it out. */
@@ -16,12 +16,16 @@ export interface Refusal {
   statuses?: readonly number[];
   /** The sentence that replaces the service's own words, where these mislead or say nothing. */
   sentence?: string;
+  /** What the check of a key says instead. */
+  keySentence?: string;
   /** What the person can do. "{service}" stands for the name of the service. */
   advice?: string;
   /** The sentence in place of a mere code, such as "UNSAFE_UPLOAD". */
   codeSentence?: string;
   /** Whether the error's message is written for people already. */
   isWorded?: true;
+  /** Whether the reason lies in the key or its account. */
+  isAboutAccount?: true;
   /** Whether it passes by itself, so that waiting helps if the service says how long. */
   passes?: true;
 }
@@ -31,24 +35,27 @@ const SOUND_REFUSED = 'sound_refused';
 export const SERVICE_UNAVAILABLE = 'service_unavailable';
 const OTHER_MODEL = 'Choose another model, then retry.';
 
-const KEY_REFUSED: Refusal = {
-  code: 'key_refused',
-  statuses: [401],
-  sentence: '{service} rejected this request. Check your key in Settings → API Providers.',
-};
 const DAY_LIMIT_REACHED = {
   code: 'day_limit_reached',
   sentence: "{service}'s limit for today is used up.",
   advice: 'Retry tomorrow, or raise the limit in your {service} account.',
-};
+  isAboutAccount: true,
+} as const;
+const ACCOUNT_CLOSED = {
+  code: 'account-closed',
+  sentence: '{service} has closed or locked this account. Ask its support.',
+  isAboutAccount: true,
+} as const;
 const SETTINGS_REFUSED = {
   code: 'settings_refused',
   advice: 'Check the prompt, duration, resolution, and connected references, then retry.',
 };
 const BUDGET_REACHED = {
   code: 'budget_reached',
+  keySentence: "This account's spending limit is reached. Raise it at {service}.",
   advice: 'Raise this limit in your {service} account, then retry.',
-};
+  isAboutAccount: true,
+} as const;
 const OUT_OF_ORDER = {
   code: SERVICE_UNAVAILABLE,
   advice: 'Wait a moment, then retry. If it keeps failing, switch provider.',
@@ -73,32 +80,57 @@ const BROKEN_INPUT = new RegExp(
   ].join('|'),
 );
 
+const CREDIT = '(?:credits?|balance|funds?|quota)\\b';
+const CREDIT_MISSING = new RegExp(
+  [
+    `\\b(?:insufficient|not enough|lacks?|no|any|out of|exhausted|low|zero|negative|all available|more|add|buy|purchase) (?:\\w+ ){0,3}${CREDIT}`,
+    `\\b${CREDIT}[^|]{0,50}(?:insufficient|exhausted|depleted|used up|too low|not enough|empty|run out|ran out)`,
+    'current quota|top(?:ping)? up|\\bbilling\\b|payment (?:method|required|failed|declined)|overdue|past due|unpaid|余额|欠费',
+  ].join('|'),
+);
+
+const KEY = '(?:keys?|credentials?|tokens?|jwt|auth|authentication|signature)\\b';
+const WRONG_KEY = new RegExp(
+  [
+    `\\b(?:incorrect|invalid|wrong|unknown|malformed|bad|missing|no|unrecogni[sz]ed)\\b[^|]{0,40}\\b${KEY}`,
+    `\\b(?:${KEY}|user\\b)[^|]{0,40}(?:invalid|incorrect|wrong|malformed|missing|\\bnot (?:valid|found|recogni[sz]ed|exist)|unknown)`,
+    'no user found|unregistered|unauthori[sz]ed|unauthenticated|not (?:authenticated|logged in)|authentication (?:is )?(?:required|failed|error)',
+  ].join('|'),
+);
+
 /** An answer often has the signs of several reasons. The first one counts: the most precise are first. */
 const REFUSALS: readonly Refusal[] = [
   {
     code: 'key_restricted',
     signs:
-      /missing scope|restricted (?:api )?key|key (?:is |does |has |may )?not (?:authorized|allowed|permitted|have)/,
+      /\bscopes?\b|insufficient permissions?|\bacls?\b|restricted (?:api )?key|key (?:is |does |has |may )?not (?:authori[sz]ed|allowed|permitted|have)/,
     sentence: "This {service} key isn't allowed to do this.",
     advice: 'Allow it in your {service} account, or make a new key.',
+    isAboutAccount: true,
   },
   {
     code: 'api_switched_off',
-    signs: /service disabled|api has not been used|access not configured|api (?:is )?not enabled/,
+    signs:
+      /(?:api|service) (?:is |has )?(?:been )?(?:disabled|not (?:been )?(?:enabled|used|activated))|access not configured/,
+    keySentence: "{service} is switched off in this key's project. Switch on its API there.",
     advice: 'Switch this API on in your {service} project, wait a few minutes, then retry.',
+    isAboutAccount: true,
   },
   {
     code: 'billing_missing',
     signs:
       /billing (?:account|disabled|to be enabled|(?:is )?not (?:enabled|active))|enable billing|\blimit(?: value)? 0\b(?!\.)/,
     sentence: "{service} doesn't make this for free accounts.",
+    keySentence: "This key's project has no billing. Turn it on at {service}.",
     advice: 'Set up billing in your {service} account, then retry.',
+    isAboutAccount: true,
   },
   {
     code: 'not_served_here',
     signs:
-      /(?:country|region|territory|location)\b[^|]*(?:not (?:supported|available|allowed|served)|unsupported)|(?:not (?:supported|available|served)|unsupported) [^|]*(?:country|region|territory|location)|provider terms of service/,
+      /(?:country|region|territory|location)\b[^|]*(?:not (?:supported|available|allowed|served)|unsupported|restricted|denied|blocked)|(?:not (?:supported|available|served)|unsupported) [^|]*(?:country|region|territory|location)|provider terms of service/,
     codeSentence: "{service} doesn't serve this country.",
+    keySentence: "{service} doesn't serve this country. If you use a VPN, turn it off.",
     advice: OTHER_MODEL,
   },
   {
@@ -109,10 +141,9 @@ const REFUSALS: readonly Refusal[] = [
   },
   // This also speaks of rules that were broken, but another prompt doesn't help any more.
   {
-    code: 'account-closed',
+    ...ACCOUNT_CLOSED,
     signs:
       /(?:account|access|team) (?:\w+ ){0,3}(?:suspended|terminated|banned|deactivated|disabled) [^|]*(?:violat|polic|terms)/,
-    sentence: describeAccountTrouble('account-closed', '{service}'),
   },
   {
     code: 'prompt_too_long',
@@ -148,7 +179,9 @@ const REFUSALS: readonly Refusal[] = [
     code: 'key_limit_reached',
     signs:
       /key limit|limit exceeded for (?:this|your) key|key (?:has )?(?:exceeded|reached)|key (?:total|hourly|daily|monthly|spending) limit/,
+    keySentence: "This key's limit is reached. Raise it at {service}.",
     advice: "Raise this key's limit in your {service} account, then retry.",
+    isAboutAccount: true,
     passes: true,
   },
   { ...BUDGET_REACHED, signs: /(?:monthly|weekly|daily|your|project) budget|spend(?:ing)? cap/ },
@@ -166,14 +199,14 @@ const REFUSALS: readonly Refusal[] = [
   },
   {
     code: 'credit_missing',
-    signs:
-      /(?:insufficient|not enough|exhausted|no|any|out of|all available|purchase|add|buy) (?:\w+ )?(?:credit|balance|fund|quota)|credits? (?:insufficient|are depleted|depleted|exhausted)|balance (?:is )?(?:too low|not enough|insufficient)|current quota|top up|billing|payment (?:required|failed|declined)|overdue|unpaid|余额|欠费/,
+    signs: CREDIT_MISSING,
     statuses: [402],
+    keySentence: 'This account has no credit. Add some at {service}.',
     advice: 'Add credit to your {service} account, then retry.',
+    isAboutAccount: true,
   },
   // Some services say in one sentence that either the credit or this limit is used up.
   { ...BUDGET_REACHED, signs: /(?:spend|spending|usage) limit/ },
-  KEY_REFUSED,
   {
     code: 'model_unavailable',
     signs:
@@ -209,31 +242,73 @@ const REFUSALS: readonly Refusal[] = [
       /overload|maintenance|unavailable|high demand|capacity|paused|(?:internal|unknown|server|service) error|timed? ?out/,
     statuses: [500, 502, 503, 504],
   },
+  {
+    code: 'clock',
+    signs: /\biat and exp\b|reasonable timeframe|\b(?:clock|system time)\b/,
+    sentence: CHECK_CLOCK,
+    isAboutAccount: true,
+  },
+  {
+    code: 'restricted-to-website',
+    signs: /referr?er|\b(?:android|ios) (?:client|app)/,
+    sentence:
+      'This key only works on a website or in an app. Lift that restriction in its settings.',
+    isAboutAccount: true,
+  },
+  {
+    code: 'restricted-to-address',
+    signs:
+      /\bip\b[^|]{0,60}(?:restrict|block|not (?:authori[sz]ed|allowed|permitted|on|in)\b)|white ?list|allow ?list/,
+    sentence: "This key only works from certain addresses. Add this computer's in its settings.",
+    isAboutAccount: true,
+  },
+  {
+    code: 'restricted-to-services',
+    signs: /api key service blocked|requests to this api\b.*\bblocked/,
+    sentence: 'This key is restricted to other services. Allow {service} in its settings.',
+    isAboutAccount: true,
+  },
+  {
+    ...ACCOUNT_CLOSED,
+    signs:
+      /\b(?:account|user|consumer|project|organi[sz]ation|team|workspace|tenant)\b[^|]{0,60}\b(?:deactivated|suspended|closed|terminated|banned|disabled|locked|blocked|deleted)/,
+  },
+  {
+    code: 'key-ended',
+    signs:
+      /\bconsumer invalid\b|\binvalid grant\b|\bproject\b[^|]{0,40}\barchived|\b(?:key|(?<!access )token)\b[^|]{0,40}\b(?:leaked|compromised|expired|revoked|disabled|deactivated|blocked|deleted|rotated|inactive)/,
+    sentence: '{service} no longer takes this key. Make a new one.',
+    isAboutAccount: true,
+  },
+  {
+    code: 'role',
+    signs: /\bpermission '[^']+' denied|\biam permission denied/,
+    sentence:
+      'This account lacks a role, such as "Vertex AI User". Add it in the console of Google.',
+    isAboutAccount: true,
+  },
+  {
+    code: 'no-organization',
+    signs: /\bmember of an organi[sz]ation|\bno organi[sz]ation\b/,
+    sentence: 'This account belongs to no organization. Join or create one at {service}.',
+    isAboutAccount: true,
+  },
+  {
+    code: 'key_refused',
+    signs: WRONG_KEY,
+    statuses: [401],
+    sentence: '{service} rejected this request. Check your key in Settings → API Providers.',
+    keySentence: '{service} refused this key. Copy it again.',
+    isAboutAccount: true,
+  },
   { code: 'access_refused', statuses: [403], advice: OTHER_MODEL },
 ];
 
-/** What a service says of the key or its account, in the words that a check of the key has, too. */
-const ACCOUNT_REFUSALS = (
-  [
-    'clock',
-    'restricted-to-website',
-    'restricted-to-address',
-    'restricted-to-services',
-    'account-closed',
-    'key-ended',
-    'role',
-    'no-organization',
-  ] as const
-).map(
-  (trouble): Refusal => ({ code: trouble, sentence: describeAccountTrouble(trouble, '{service}') }),
-);
-
-function findAccountRefusal(answer: unknown) {
-  const trouble = findAccountTrouble(answer);
-  return trouble === 'wrong-key'
-    ? KEY_REFUSED
-    : ACCOUNT_REFUSALS.find(({ code }) => code === trouble);
-}
+/** The service wasn't even asked. */
+const KEY_MISSING: Refusal = {
+  code: 'credential_missing',
+  advice: 'Connect the provider in Settings → API Providers, then retry.',
+};
 
 /** A refusal that the service itself didn't write: that of its front for a VPN, or of a proxy on the way. */
 const NETWORK_REFUSED: Refusal = {
@@ -277,9 +352,10 @@ const UPLOAD_TOO_SLOW: Refusal = {
 
 /** The refusals by the code under which an error tells them to other processes. */
 const BY_CODE = new Map(
-  [...REFUSALS, ...ACCOUNT_REFUSALS, NETWORK_REFUSED, LONG_LIMIT].map(
-    (refusal): [string, Refusal] => [refusal.code, refusal],
-  ),
+  [...REFUSALS, KEY_MISSING, NETWORK_REFUSED, LONG_LIMIT].map((refusal): [string, Refusal] => [
+    refusal.code,
+    refusal,
+  ]),
 );
 
 /** The fields of an error that a service's answer has caused. */
@@ -295,21 +371,8 @@ interface Failed {
 export const isAboutContent = (failure: Failed) =>
   [CONTENT_REFUSED, SOUND_REFUSED].includes(findRefusal(failure)?.code ?? '');
 
-const ABOUT_ACCOUNT = [
-  'key_restricted',
-  'api_switched_off',
-  'billing_missing',
-  'key_limit_reached',
-  'budget_reached',
-  'day_limit_reached',
-  'credit_missing',
-  'key_refused',
-  ...ACCOUNT_REFUSALS.map(({ code }) => code),
-];
-
 /** Whether the key or its account is the reason. */
-export const isAboutAccount = (failure: Failed) =>
-  ABOUT_ACCOUNT.includes(findRefusal(failure)?.code ?? '');
+export const isAboutAccount = (failure: Failed) => findRefusal(failure)?.isAboutAccount === true;
 
 /** The reason of a service's failure; undefined when it is none of the known ones. */
 export function findRefusal({ message, code, statusCode, httpStatus, providerError }: Failed) {
@@ -321,7 +384,6 @@ export function findRefusal({ message, code, statusCode, httpStatus, providerErr
   if (status === 408 && !words.includes('timed out')) return UPLOAD_TOO_SLOW;
   return (
     REFUSALS.find(({ signs }) => signs?.test(words)) ??
-    findAccountRefusal([message, providerError]) ??
     REFUSALS.find(({ statuses }) => statuses?.includes(status))
   );
 }

@@ -2,11 +2,7 @@ import { sanitizeUntrustedErrorMessage } from '../../../shared/browser-safe-erro
 import { type Failure, messageOf } from '../../../shared/failure.ts';
 import { connectionAdvice } from '../../../shared/failure-text.ts';
 import { isObject } from '../../../shared/fields.ts';
-import {
-  type AccountTrouble,
-  describeAccountTrouble,
-  findAccountTrouble,
-} from '../../../shared/services/account-troubles.ts';
+import { findRefusal } from '../../../shared/services/refusals.ts';
 import { extractProviderErrorMessage } from './failures.ts';
 
 /** What a failed check says of the key. */
@@ -24,9 +20,16 @@ const refused = (reason?: string): KeyVerdict => ({ isRight: false, isRefused: t
 /** Nothing is known of the key. */
 const unchecked = (reason: string): KeyVerdict => ({ isRight: false, isRefused: false, reason });
 
-const REFUSALS: AccountTrouble[] = ['wrong-key', 'key-ended'];
+const KEY_REFUSED = ['key_refused', 'key-ended'];
 /** Services look at these before they look at the key. */
-const BEFORE_THE_KEY: AccountTrouble[] = ['clock', 'region', 'account-closed'];
+const BEFORE_THE_KEY = ['clock', 'not_served_here', 'account-closed', 'rate_limited'];
+const ABOUT_MONEY = [
+  'credit_missing',
+  'billing_missing',
+  'budget_reached',
+  'key_limit_reached',
+  'day_limit_reached',
+];
 
 /** Judges a key by the error of `checkKeys`. */
 export function judgeKey(error: unknown, service: string): KeyVerdict {
@@ -38,28 +41,29 @@ export function judgeKey(error: unknown, service: string): KeyVerdict {
   }
   if (!statusCode) return unchecked(messageOf(error));
 
-  const trouble = findAccountTrouble(providerError);
-  if (trouble !== 'credit' && [408, 429].includes(statusCode)) {
-    return unchecked(`${service} is busy. Try again in a minute.`);
-  }
   // All these services answer in JSON.
-  if (!isObject(providerError) && Number(httpStatus) < 400) {
+  const isPage = !isObject(providerError);
+  if (isPage && Number(httpStatus) < 400) {
     return unchecked(
       `Your network answered instead of ${service}. Open a web page to sign in to it.`,
     );
   }
-  if (trouble !== 'credit' && statusCode >= 500) {
-    return unchecked(`${service} is out of order. Try again later.`);
+  const refusal = findRefusal({ statusCode, providerError });
+  const code = refusal?.code ?? '';
+  if (!ABOUT_MONEY.includes(code)) {
+    if ([408, 429].includes(statusCode)) {
+      return unchecked(`${service} is busy. Try again in a minute.`);
+    }
+    if (statusCode >= 500) return unchecked(`${service} is out of order. Try again later.`);
   }
-  if (!isObject(providerError)) {
-    return unchecked('A VPN or a proxy on the way refused this. Try again without it.');
+  if (isPage) return unchecked('A VPN or a proxy on the way refused this. Try again without it.');
+  // Such a key may not be asked for this, but still make pictures.
+  if (code === 'key_restricted') return right();
+  const reason = (refusal?.keySentence ?? refusal?.sentence)?.replaceAll('{service}', service);
+  if (reason) {
+    if (KEY_REFUSED.includes(code)) return refused(reason);
+    return BEFORE_THE_KEY.includes(code) ? unchecked(reason) : right(reason);
   }
-  if (trouble) {
-    const reason = describeAccountTrouble(trouble, service);
-    if (REFUSALS.includes(trouble)) return refused(reason);
-    return BEFORE_THE_KEY.includes(trouble) ? unchecked(reason!) : right(reason);
-  }
-  if (statusCode === 401) return refused(describeAccountTrouble('wrong-key', service));
   const said = quote(providerError);
   // Somebody unknown gets 401. With 403 the service knows the key, which may just not do this.
   if (statusCode === 403) return right(said && `${service} says: ${said}`);
