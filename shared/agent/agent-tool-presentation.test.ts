@@ -104,7 +104,7 @@ test.each([
 ])('a card tells how many of two nodes were started: %j', (queuedNodeIds, description) => {
   const result = { ok: true, queuedNodeIds };
   const card = present('queueNodes', { nodeIds: ['clip', 'picture'] }, 'completed', { result });
-  expect(card.description).toBe(description);
+  expect(card).toMatchObject({ description, statusLabel: 'Done' });
 });
 
 test.each([
@@ -210,6 +210,7 @@ test.each([
   ],
   ['createNodes', 'Failed to save: invalid revision', /could not be saved/],
   ['updateNodes', 'Invalid option', /^The requested canvas change was invalid/],
+  ['analyze_video', 'Trim the video, then try again.', /^Morly couldn't analyze the video. Try/],
   ['connectNodes', 'ECONNRESET', /^Morly couldn't connect the nodes. Try again.$/],
   ['toString', 'ECONNRESET', /^Morly couldn't update the canvas. Try again.$/],
 ])('a failed %s is told in plain words: %s', (toolName, error, text) => {

@@ -137,7 +137,7 @@ export function presentAgentTool({
   return {
     title: telling.title ?? lookUp(TOOL_TITLES, toolName) ?? 'Updating canvas',
     status,
-    statusLabel: telling.statusLabel ?? STATUS_LABELS[status] ?? 'Waiting',
+    statusLabel: STATUS_LABELS[status] ?? 'Waiting',
     description: telling.description,
     descriptionSegments: telling.descriptionSegments ?? [{ text: telling.description }],
     details: (telling.details ?? []).slice(0, MOST_DETAILS),
@@ -166,7 +166,6 @@ const skillOf = (input: unknown, result?: Partial<AgentToolResult>) =>
 
 interface Telling {
   title?: string;
-  statusLabel?: string;
   description: string;
   descriptionSegments?: DetailSegment[];
   details?: ToolDetail[];
@@ -289,8 +288,6 @@ function tell({
       return {
         description: `${verb} ${countWithNoun(started ?? targets.length, 'node')}`,
         details,
-        // The generations themselves may take minutes.
-        ...(status === 'completed' && { statusLabel: 'Started' }),
       };
     }
     default:

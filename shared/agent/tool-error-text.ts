@@ -31,8 +31,8 @@ const KNOWN_FAILURES: readonly (readonly [RegExp, string])[] = [
   ],
 ];
 
-/** Reasons that are written for people and say what to do. */
-const FOR_PEOPLE = /\bFFmpeg\b|\btrim the video\b/i;
+/** Without this program, trying again never helps. The reason says how to get it. */
+const LACKS_PROGRAM = /\bFFmpeg\b/i;
 
 const ACTIONS: Readonly<Record<AgentToolName, string>> = {
   loadSkill: 'prepare guidance',
@@ -50,7 +50,7 @@ const ACTIONS: Readonly<Record<AgentToolName, string>> = {
 };
 
 export function sanitizeToolError(toolName: string, error: string) {
-  if (FOR_PEOPLE.test(error)) return error;
+  if (LACKS_PROGRAM.test(error)) return error;
   const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(error));
   const action = lookUp(ACTIONS, toolName) ?? 'update the canvas';
   return known?.[1] ?? `Morly couldn't ${action}. Try again.`;

@@ -95,7 +95,7 @@ test.each([
     what: 'a call that the person declined',
     replies: [loadSkill, calling('deleteNodes')],
     answers: [failed('User rejected this tool call')],
-    ends: { status: 'completed', said: 'Okay, nothing was deleted.' },
+    ends: { status: 'completed', said: 'Okay, I did not run deleteNodes.' },
   },
   {
     what: 'a failure without a word from the model',

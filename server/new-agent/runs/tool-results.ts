@@ -5,7 +5,6 @@ import {
 } from '../../../shared/agent/run.ts';
 import { isUserRejectedResult } from '../../../shared/agent/tool-error-text.ts';
 import { FRONTEND_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
-import { lookUp } from '../../../shared/fields.ts';
 import type { ToolCalls } from '../step/tool-calls.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
 import type { RunStore } from '../store/run-store.ts';
@@ -94,18 +93,13 @@ export function createToolResults({
   };
 }
 
-/** What people have declined, in their words. */
-const DECLINED: Readonly<Record<string, string>> = {
-  queueNodes: 'generated',
-  deleteNodes: 'deleted',
-};
-
 /** The assistant's answer to "Not now". They may have agreed to an earlier call of the same run. */
 function acceptRefusal({ toolResults }: AgentRunRecord, toolName: string) {
+  if (toolName !== 'queueNodes') return `Okay, I did not run ${toolName}.`;
   const hasRunBefore = [...toolResults.values()].some(
     (result) => result.toolName === toolName && result.ok,
   );
-  return `Okay, nothing ${hasRunBefore ? 'more ' : ''}was ${lookUp(DECLINED, toolName) ?? 'changed'}.`;
+  return `Okay, nothing ${hasRunBefore ? 'more ' : ''}was generated.`;
 }
 
 const toldResult = ({ events }: AgentRunRecord, toolCallId: string) => {
