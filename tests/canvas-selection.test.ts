@@ -59,20 +59,21 @@ test('a group is made, named, laid out, moved by its frame and taken apart', asy
   await page.keyboard.press('Enter');
   await page.getByText('Lanterns', { exact: true }).waitFor();
 
-  // Whoever adds a card to a group still has that group.
+  await press('selection-align-row');
+  const places = await Promise.all(sources.map(node));
+  expect(new Set(places.map((place) => place?.y)).size).toBe(1);
+  const isLaidOutAs = (layout: string) =>
+    page.locator(`[data-testid="selection-align-${layout}"][aria-pressed="true"]`).waitFor();
+  await isLaidOutAs('row');
+
+  // With another card, the group keeps its name, and is laid out like a new one.
   await select(...sources, 'source-4');
   await page.mouse.click(220, 120, { button: 'right' });
   await choose('group-nodes');
   await page.getByText('Lanterns', { exact: true }).waitFor();
+  await isLaidOutAs('grid');
   await undo();
   await select(...sources);
-
-  await press('selection-align-row');
-  const places = await Promise.all(sources.map(node));
-  expect(new Set(places.map((place) => place?.y)).size).toBe(1);
-  await expect
-    .poll(() => page.getByTestId('selection-align-row').getAttribute('aria-pressed'))
-    .toBe('true');
 
   // Once nothing is selected, a press on the frame takes the whole group along.
   await page.keyboard.press('Escape');
@@ -96,6 +97,11 @@ test('a group is made, named, laid out, moved by its frame and taken apart', asy
 
 test('a selection is scaled by its corner, and back in one step', async () => {
   await select(...sources);
+  // A press alone gives each card its own width.
+  await press('selection-resize-handle');
+  expect((await node('source-1'))?.customWidth).toBe(365);
+  await undo();
+
   await drag(await middleOf('selection-resize-handle'), 60, 150);
   const widths = (await Promise.all(sources.map(node))).map((source) => source?.customWidth ?? 0);
   expect(widths[0]).toBeGreaterThan(400);

@@ -24,12 +24,11 @@ export const groupNodes: CanvasAction = {
     if (nodeIds.length < 2) return;
     const [joined, ...others] = groupsAmong(nodeIds);
     const group: WorkflowGroup = {
-      label: NEW_GROUP_LABEL,
-      alignment: 'grid',
-      // Whoever adds nodes to a group still has that group.
-      ...(others.length === 0 && joined),
       id: crypto.randomUUID(),
       nodeIds: [...nodeIds],
+      // Whoever adds nodes to a group still calls it the same.
+      label: joined && others.length === 0 ? joined.label : NEW_GROUP_LABEL,
+      alignment: 'grid',
     };
     canvas.edit({ kind: 'group', group });
     canvas.select(nodeIds);

@@ -30,6 +30,8 @@ export function startResizingNodes(event: PointerEvent, nodeIds: readonly string
     const { isResizingNodes } = useGestures.getState();
     if (isResizingNodes && state.viewport !== before.viewport) resize();
   });
+  // From the press on, all of them have a width of their own.
+  resize();
 
   followPointer(event, {
     move(point) {
