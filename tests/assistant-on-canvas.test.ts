@@ -238,8 +238,7 @@ test('however much is asked at once, the assistant can be stopped', async () => 
 
 test('from a panel one takes back what was done on the canvas, and deletes nothing there', async () => {
   const conversation = running.application.window.getByRole('log');
-  // The cursor is there after a message was sent.
-  await find('new-agent-prompt-input').press('Control+z');
+  await conversation.press('Control+z');
   await card('words').waitFor();
   await card('lake').click({ position: corner });
   await conversation.press('Delete');

@@ -555,7 +555,7 @@ test('as soon as no card is in sight, there is a way back', async () => {
   expect((await middleOf(card(0))).x).toBeLessThan(1600);
 });
 
-test('a sideways movement of the wheel goes on over a long text, which only scrolls up and down', async () => {
+test('the wheel over a long text only scrolls that', async () => {
   await add('text', 400, 300);
   await writeText('A line\n'.repeat(30));
   const view = () => page.evaluate(() => canvas.getState().viewport);
@@ -563,8 +563,8 @@ test('a sideways movement of the wheel goes on over a long text, which only scro
   await field().hover();
   const scrolled = () => field().evaluate(({ scrollTop }) => scrollTop);
   const end = await scrolled();
+  await page.mouse.wheel(60, 0);
   await page.mouse.wheel(0, -60);
   await expect.poll(scrolled).toBeLessThan(end);
-  await page.mouse.wheel(60, 5);
-  await expect.poll(view).toEqual({ ...before, x: before.x - 60, y: before.y - 5 });
+  expect(await view()).toEqual(before);
 });

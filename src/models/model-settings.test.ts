@@ -16,7 +16,7 @@ import {
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { resolveActiveModelIds } from './active-models.ts';
 import { getLastModelForType, resetSessionModelMemory } from './model-memory.ts';
-import { getModelDefaultSettings, rememberChoices, startProjectWith } from './model-settings.ts';
+import { getModelDefaultSettings, rememberChoices } from './model-settings.ts';
 
 beforeEach(resetSessionModelMemory);
 
@@ -88,23 +88,6 @@ test('a new node starts with what was last used with its model', () => {
     aspectRatio: '21:9',
     variationCount: 4,
   });
-});
-
-test.each([
-  ['an empty project', [], 'gpt-image-2'],
-  ['only given pictures', ['Upload'], 'gpt-image-2'],
-  ['another own key', ['morlavex-nano-banana-2', 'gemini-pro'], 'gemini-pro'],
-  ['the Morlavex account', ['gemini-pro', 'morlavex-nano-banana-2'], undefined],
-])('in %s, whoever paid with their own key goes on as there', (_, models, expected) => {
-  const choice = { imageModel: 'gpt-image-2', resolution: 'high' };
-  rememberChoices(makeNode('a', 'Image', choice));
-  startProjectWith(models.map((model, n) => makeNode(`${n}`, 'Image', { model })));
-  expect(getLastModelForType('Image')).toBe(expected);
-  expect(getModelDefaultSettings('gpt-image-2').resolution).not.toBe('high');
-
-  rememberChoices(makeNode('a', 'Image', { imageModel: 'morlavex-nano-banana-2' }));
-  startProjectWith([]);
-  expect(getLastModelForType('Image')).toBeUndefined();
 });
 
 test.each([

@@ -1,5 +1,4 @@
 import type { Canvas } from '../document/store.ts';
-import { resetSessionModelMemory } from '../models/model-memory.ts';
 import type { Project } from '../workflow/project.ts';
 import type { LessonProgress } from './progress/lesson-progress.ts';
 import type { TutorialAction, TutorialState } from './progress/tutorial-state.ts';
@@ -107,7 +106,6 @@ export function createPracticeCanvas(
     const opened = await project.tryToOpen(practiceId);
     if (!isSameAccount() || opened === 'overtaken') return;
     if (opened !== 'open') return fail(NOT_CREATED);
-    resetSessionModelMemory();
     changeRecord((before) => ({
       ...before,
       tutorialWorkflowId: practiceId,

@@ -6,7 +6,7 @@ import type { CanvasDocument } from '../document/document.ts';
 import { readDocument } from '../document/files/read-document.ts';
 import { reuseNodes } from '../document/node-index.ts';
 import type { Canvas } from '../document/store.ts';
-import { startProjectWith } from '../models/model-settings.ts';
+import { resetSessionModelMemory } from '../models/model-memory.ts';
 import { revisionOf } from './draft.ts';
 import { createDraftKeeper } from './draft-keeper.ts';
 import { joinChanges } from './join-changes.ts';
@@ -166,7 +166,7 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     { hidden = [], openingId, isWhole, ...saved }: Shown = {},
     newWorkflowId?: string,
   ) {
-    startProjectWith(document.nodes);
+    resetSessionModelMemory();
     const left = canvas.getState();
     const isEmptied = left.version > 0 && left.nodes.length === 0;
     // Otherwise this canvas, which was never a project, would come back at the next start.

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { Failure } from '../../shared/failure.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { createCanvas } from '../document/store.ts';
-import { getLastModelForType, resetSessionModelMemory } from '../models/model-memory.ts';
+import { getLastModelForType, rememberLastModelForType } from '../models/model-memory.ts';
 import { createProject } from './project.ts';
 import type { ProjectLibrary } from './project-library.ts';
 import { createLibrary } from './testing.ts';
@@ -574,19 +574,10 @@ test('each account finds its own canvas again', async () => {
   expect(shown()).toEqual(['a']);
 });
 
-test('an own key pays on in the next project, also after a restart, until its person signs out', async () => {
-  const { library } = createLibrary();
-  const { canvas, project } = openWindow(library);
-  await project.switchAccount('ada');
-  const picture = makeNode('a', 'Image', { imageModel: 'gemini-pro' });
-  canvas.edit({ kind: 'add', nodes: [picture] });
-  await project.save();
-  resetSessionModelMemory();
-  const { project: restarted } = openWindow(library);
-  await restarted.switchAccount('ada');
-  await restarted.startNew();
-  expect(getLastModelForType('Image')).toBe('gemini-pro');
-  await restarted.switchAccount(undefined);
+test('each project begins with the usual models, whatever was used in the last one', async () => {
+  const { project } = openWindow(createLibrary().library);
+  rememberLastModelForType('Image', 'gemini-pro');
+  await project.startNew();
   expect(getLastModelForType('Image')).toBeUndefined();
 });
 

@@ -1,5 +1,4 @@
 import { EMPTY_DOCUMENT } from '../document/document.ts';
-import { resetSessionModelMemory } from '../models/model-memory.ts';
 import { createLastCanvas } from './last-canvas.ts';
 import { takeEmptyStart } from './last-project.ts';
 import type { ProjectParts } from './project-parts.ts';
@@ -17,7 +16,6 @@ export function createAccountSwitch(parts: ProjectParts) {
     // The session may have ended by itself, with work that is not in the draft yet.
     opened.keep();
     setState({ accountId, isOpening: true, hadCanvas: undefined, decideOnLoss: undefined });
-    resetSessionModelMemory();
     opened.show(EMPTY_DOCUMENT);
     let hadCanvas: boolean | undefined;
     try {

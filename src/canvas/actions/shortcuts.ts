@@ -71,19 +71,15 @@ function isLeftToCanvas(event: KeyboardEvent, action: CanvasAction) {
 }
 
 /**
- * Takes back what was written in the focused text. Answers whether there is nothing to take back in it although
- * undo there may mean the canvas: in the text of a card, such as a new one, and in a panel, such as the
- * assistant's after a message was sent.
+ * Takes back what was written in the focused text. Answers whether there is nothing to take back in the text
+ * of a card, such as a new one.
  */
 function isLeftByText(event: KeyboardEvent, action: CanvasAction) {
   const { activeElement } = document;
   if (!hasOwnHistory(activeElement)) return false;
   event.preventDefault();
   const direction = action === canvasActions.undo ? 'past' : 'future';
-  const isNearCanvas =
-    cardIdOf(activeElement) !== undefined ||
-    (ownsKeys(activeElement) && !ownsKeys(activeElement, { isUndo: true }));
-  return !travelInField(activeElement, direction) && isNearCanvas;
+  return !travelInField(activeElement, direction) && cardIdOf(activeElement) !== undefined;
 }
 
 /** Listens for shortcuts before any other element does. Returns the function that stops listening. */

@@ -14,7 +14,7 @@ export function handleWheel(event: WheelEvent) {
   if (isFromTrackpad(event)) hidePointerRing();
   const zooms = event.ctrlKey || event.metaKey;
   if (zooms) event.preventDefault();
-  else if (scrollsByItself(event)) return;
+  else if (scrollsByItself(event.target as Element)) return;
   const anchor = { x: window.innerWidth / 2, y: window.innerHeight / 2 };
   steps.push(
     zooms
@@ -26,15 +26,13 @@ export function handleWheel(event: WheelEvent) {
 
 /**
  * Whether the element scrolls by the wheel itself: an open menu, or a text that is longer than its
- * field. No text scrolls sideways.
+ * field.
  */
-function scrollsByItself({ target, deltaX, deltaY }: WheelEvent) {
-  const element = target as Element;
-  const field = element.closest('textarea');
-  const isSideways = Math.abs(deltaX) > 2 * Math.abs(deltaY);
+function scrollsByItself(target: Element) {
+  const field = target.closest('textarea');
   return (
-    element.closest(':popover-open') !== null ||
-    (field !== null && field.scrollHeight > field.clientHeight && !isSideways)
+    target.closest(':popover-open') !== null ||
+    (field !== null && field.scrollHeight > field.clientHeight)
   );
 }
 
