@@ -5,7 +5,7 @@ import {
   imageGenerationRequest,
   videoGenerationRequest,
 } from '../generation-requests.ts';
-import { inputTypesOf } from '../input-types.ts';
+import { inputTypesOf, type OrderMedia } from '../input-types.ts';
 import {
   getMorlavexManagedMediaModel,
   isMorlavexOmniModel,
@@ -15,7 +15,6 @@ import {
 import { pause } from '../pause.ts';
 import { describeDiskWait, isDiskTrouble } from '../services/disk-wait.ts';
 import type { OrderWatch } from '../services/paid-request.ts';
-import type { NodeType } from '../workflow-node.ts';
 import { createInputReader } from './data-urls.ts';
 import { createGateway } from './gateway.ts';
 import { imageObjectToDataUrl, linkOf, requestImages } from './images.ts';
@@ -78,8 +77,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
     const items = await requestImages(gateway, model, request, inputs, watch);
     const links = items.flatMap((item) => linkOf(item) ?? []);
     if (links.length > 0) onLinks?.(links);
-    const made = { prompt: request.prompt, inputTypes: inputTypesOf(request) };
-    return finishImages(model, made, items, watch);
+    return finishImages(model, request, items, watch);
   }
 
   /** Fetches the pictures of an order from an earlier session. */
@@ -89,7 +87,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   ) =>
     finishImages(
       requireModel('image', image.imageModel),
-      { prompt: image.prompt },
+      image,
       image.links.map((url) => ({ url })),
       watch,
     );
@@ -97,7 +95,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   /** Fetches and saves the pictures. If some of them fail, the others are still returned. */
   async function finishImages(
     model: ManagedMediaModel,
-    { prompt, inputTypes }: MadeFrom,
+    order: KnownOrder,
     items: Fields[],
     { orderId, ...watch }: ManagedImageWatch = {},
   ) {
@@ -110,9 +108,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
           imageObjectToDataUrl(item, options),
         );
         const taskId = linkOf(item) ?? (orderId && pictureOfOrder(orderId, index));
-        const described = { ...metadata, ...(inputTypes && { inputTypes }) };
-        const asset = { type: 'images', data, prompt, metadata: described, taskId } as const;
-        resultUrls.push(await save(asset, watch));
+        resultUrls.push(await save(order, { type: 'images', data, metadata, taskId }, watch));
       } catch (error) {
         losses.push(error);
       }
@@ -128,7 +124,13 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   }
 
   /** Saves a paid result. It waits for a disk that takes no files as long as the application is open. */
-  async function save(asset: ManagedAsset, watch: OrderWatch): Promise<string> {
+  async function save(
+    order: KnownOrder,
+    result: Omit<ManagedAsset, 'prompt'>,
+    watch: OrderWatch,
+  ): Promise<string> {
+    const metadata = { ...result.metadata, inputTypes: inputTypesOf(order) };
+    const asset = { ...result, prompt: order.prompt, metadata };
     try {
       const { url } = await pollUntilReady(options, undefined, async () => {
         try {
@@ -141,7 +143,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
       return url;
     } catch (error) {
       if (!isDiskTrouble((error as Error).cause)) throw error;
-      return save(asset, watch);
+      return save(order, result, watch);
     }
   }
 
@@ -153,8 +155,7 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
       const tasks = tasksOf(model);
       const { taskId, state } = await tasks.create(model, request, watch);
       onTask?.({ providerTaskId: taskId, providerTaskKind: tasks.kind });
-      const made = { prompt: request.prompt, inputTypes: inputTypesOf(request) };
-      return finishVideo(model, made, taskId, { created: state, ...watch });
+      return finishVideo(model, request, taskId, { created: state, ...watch });
     });
   }
 
@@ -162,14 +163,11 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
   const resumeVideo = (
     task: { videoModel: string; prompt: string; providerTaskId: string },
     watch?: OrderWatch,
-  ) => {
-    const { videoModel, prompt, providerTaskId } = task;
-    return finishVideo(requireModel('video', videoModel), { prompt }, providerTaskId, watch);
-  };
+  ) => finishVideo(requireModel('video', task.videoModel), task, task.providerTaskId, watch);
 
   async function finishVideo(
     model: ManagedMediaModel,
-    { prompt, inputTypes }: MadeFrom,
+    order: KnownOrder,
     taskId: string,
     { created, ...watch }: OrderWatch & { created?: Fields } = {},
   ) {
@@ -191,10 +189,8 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
       providerTaskId: taskId,
       providerTaskKind: tasks.kind,
     };
-    const described = { ...metadata, ...(inputTypes && { inputTypes }) };
-    const asset = { type: 'videos', data, prompt, metadata: described } as const;
     return {
-      resultUrl: await save(asset, watch),
+      resultUrl: await save(order, { type: 'videos', data, metadata }, watch),
       providerGeneration: {
         ...metadata,
         ...(tasks.kind === 'interactions'
@@ -213,11 +209,8 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
 
 export const pictureOfOrder = (orderId: string, index: number) => `${orderId}:${index}`;
 
-/** What a result was made from. After a restart, only the words are known. */
-interface MadeFrom {
-  prompt: string;
-  inputTypes?: NodeType[];
-}
+/** The order for a result. After a restart, only the words are known. */
+type KnownOrder = OrderMedia & { prompt: string };
 
 function requireModel(kind: 'image' | 'video', id = '') {
   const model = getMorlavexManagedMediaModel(id);

@@ -1,6 +1,7 @@
 import { z } from 'zod';
 import { MAX_CONNECTED_INPUTS } from '../../../shared/catalog/common.ts';
 import { Failure } from '../../../shared/failure.ts';
+import { inputTypesOf } from '../../../shared/input-types.ts';
 import { feedFrom } from '../../../shared/models/node-feed.ts';
 import {
   checkOrder,
@@ -10,7 +11,6 @@ import {
   type Order,
 } from '../../../shared/models/orders.ts';
 import { isEndedModel } from '../../../shared/providers.ts';
-import type { NodeType } from '../../../shared/workflow-node.ts';
 import { mediaType, quickSettings } from '../tool-inputs.ts';
 import type { PublicModel } from './generation-models.ts';
 
@@ -91,7 +91,7 @@ function readOrder(given: QuickParameters): Order {
     type: type === 'image' ? 'Image' : 'Video',
     modelId,
     settings: { ...settings, videoDuration: duration, variationCount: variations },
-    feed: feedOf(given),
+    feed: feedFrom(inputTypesOf(given), hasReferences(given) ? 'reference' : undefined),
   };
 }
 
@@ -117,29 +117,18 @@ export async function takeShapeOfPicture(given: QuickParameters): Promise<QuickP
   return { ...given, settings: { ...settings, aspectRatio } };
 }
 
-function feedOf({ imageBase64, lastFrameBase64, ...references }: QuickParameters) {
-  const media: NodeType[] = [
-    ...typesOf('Image', references.referenceImages),
-    ...typesOf('Video', references.referenceVideos),
-    ...typesOf('Audio', references.referenceAudios),
-  ];
-  const frames = [...typesOf('Image', imageBase64), ...typesOf('Image', lastFrameBase64)];
-  return feedFrom([...frames, ...media], media.length > 0 ? 'reference' : undefined);
-}
-
-const typesOf = (type: NodeType, media: string | readonly string[] | undefined) =>
-  Array<NodeType>(countOf(media)).fill(type);
+const hasReferences = ({ referenceImages, referenceVideos, referenceAudios }: QuickParameters) =>
+  [referenceImages, referenceVideos, referenceAudios].some((media) => countOf(media) > 0);
 
 const countOf = (media: string | readonly string[] | undefined) => [media ?? []].flat().length;
 
 function refuseImage(given: QuickParameters, model: PublicModel) {
   const { settings = {}, imageBase64, lastFrameBase64 } = given;
-  const references = [given.referenceImages, given.referenceVideos, given.referenceAudios];
   const isForVideo =
     settings.duration !== undefined ||
     settings.generateAudio !== undefined ||
     lastFrameBase64 !== undefined ||
-    references.some((media) => countOf(media) > 0);
+    hasReferences(given);
   if (isForVideo) return 'Video settings or references cannot be used for image generation.';
   const images = countOf(imageBase64);
   const most = Math.min(model.maxInputImages ?? 0, MAX_CONNECTED_INPUTS);
