@@ -16,6 +16,19 @@ test.each([
     },
   },
   {
+    what: 'a provider that gives only its own code and a status',
+    given: {
+      message: 'Managed model request failed',
+      providerId: 'pika',
+      statusCode: 429,
+      code: 'membership_required',
+    },
+    shown: {
+      message: 'Pika rejected this request (membership_required).',
+      action: 'This Pika model needs an upgraded Pika account.',
+    },
+  },
+  {
     what: 'a provider that is not connected',
     given: {
       message: 'OpenAI API key not configured. Add OPENAI_API_KEY to .env',
@@ -124,12 +137,21 @@ test.each([
     shown: {
       message:
         'Google Veo rejected the input image after preprocessing. Try Auto, or retry with a simpler JPEG/PNG.',
+      action: undefined,
     },
   },
   {
     what: 'a sentence that says what to do already',
     given: { message: 'Too big. Try again with less.', code: 'rate_limited' },
     shown: { message: 'Too big. Try again with less.', action: undefined },
+  },
+  {
+    what: 'an account that has to be connected again',
+    given: {
+      message: 'Managed model authorization failed. Reconnect and try again.',
+      statusCode: 403,
+    },
+    shown: { action: undefined },
   },
   {
     what: 'a code deep in the provider error',

@@ -3,7 +3,7 @@ import { joinSentences } from './failure-text.ts';
 import { fieldsOf, filledTextOf } from './fields.ts';
 import { MORLAVEX_PROVIDER_ID } from './morlavex-managed-models.ts';
 import { MAY_HAVE_BEEN_CHARGED } from './services/charge-warning.ts';
-import { findRefusal, type Refusal } from './services/refusals.ts';
+import { findRefusal } from './services/refusals.ts';
 import { shortReason } from './services/short-reason.ts';
 
 const PROVIDER_LABELS: Record<string, string> = {
@@ -96,7 +96,7 @@ export function presentGenerationError(source: GenerationErrorSource): Presented
   const { label, code, statusCode, providerMessage } = failure;
   const { providerId, modelName } = source;
   const message = wordFailure(failure);
-  const action = tellsWhatHelps(message, failure.refusal) ? undefined : findAction(failure);
+  const action = tellsWhatHelps(message, failure) ? undefined : findAction(failure);
   const isSaid = providerMessage && message.toLowerCase().includes(providerMessage.toLowerCase());
   return {
     message,
@@ -114,9 +114,11 @@ type ReadFailure = ReturnType<typeof readFailure>;
 const withName = (text: string, label = '') =>
   text.replaceAll('{service}', label).replace('your  ', 'your ');
 
-/** Whether the sentence contains the advice already. */
-const tellsWhatHelps = (message: string, refusal: Refusal | undefined) =>
-  tellsWhatToDo.test(message) || ((!refusal || refusal.passes) && tellsLittle.test(message));
+/** Whether the sentence contains the advice already. Services also say "try again" where that is in vain. */
+function tellsWhatHelps(message: string, { received, refusal }: ReadFailure) {
+  const isInVain = refusal?.signs && !refusal.passes && received.includes(message);
+  return tellsWhatToDo.test(message) || (!isInVain && tellsLittle.test(message));
+}
 
 function readFailure({ message = '', statusCode = 0, ...source }: GenerationErrorSource) {
   const received = shortReason(message);
@@ -145,6 +147,9 @@ function readFailure({ message = '', statusCode = 0, ...source }: GenerationErro
 function wordFailure(failure: ReadFailure) {
   const { received, statusCode, provider, label, isOutside, code, refusal } = failure;
   const isManaged = provider === undefined || provider === MORLAVEX_PROVIDER_ID;
+  if (failure.codeAction && failure.wasUnavailable) {
+    return label ? `${label} rejected this request (${code}).` : `Generation failed (${code}).`;
+  }
   if (!isManaged && refusal?.sentence) return withName(refusal.sentence, label);
   const couldNot = isOutside ? `${label} could not complete this generation.` : undefined;
   let message = sanitizeUntrustedErrorMessage(isManaged ? received : ownWordsIn(failure), {
@@ -163,9 +168,6 @@ function wordFailure(failure: ReadFailure) {
   // These messages are for people who start the backend themselves.
   if (code === 'credential_missing' && /to \.env$|^Server missing/.test(message)) {
     message = `${label ?? 'The'} API key is not configured.`;
-  }
-  if (failure.codeAction && failure.wasUnavailable) {
-    message = label ? `${label} rejected this request (${code}).` : `Generation failed (${code}).`;
   }
   return refusedImage.test(received) && !explainedImage.test(message)
     ? (refusedImageSentence(failure.modelId) ?? message)
