@@ -16,7 +16,7 @@ import { startEdgeAutoPan } from './gestures/edge-auto-pan.ts';
 import { followLongPress } from './gestures/long-press.ts';
 import { startPanning } from './gestures/pan-canvas.ts';
 import { attachCanvasPinchZoom } from './gestures/pinch.ts';
-import { framePickedNodes } from './gestures/press-node.ts';
+import { framePickedNodes, selectCardOfButton } from './gestures/press-node.ts';
 import { startSelection } from './gestures/select-box.ts';
 import { handleWheel } from './gestures/wheel.ts';
 import { handleCanvasKey } from './keyboard/canvas-keys.ts';
@@ -82,6 +82,7 @@ export function CanvasSurface() {
       data-canvas-node-dragging={isNodeDragging || undefined}
       data-canvas-connecting={isConnecting || undefined}
       onPointerDown={pressCanvas}
+      onClickCapture={selectCardOfButton}
       onDoubleClick={handleDoubleClick}
       onContextMenu={handleContextMenu}
       onKeyDown={handleCanvasKey}

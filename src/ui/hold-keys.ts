@@ -23,6 +23,8 @@ export function holdKeys(panel: HTMLElement, first: HTMLElement = panel, rest = 
     if (!(last instanceof HTMLElement) || !panel.contains(last)) return;
     // The panel may still be fading out, and the element that had the focus before may be gone.
     last.blur();
-    if (before instanceof HTMLElement) before.focus();
+    // The canvas itself gives the keys to a card: to the one that is selected by now.
+    if (before instanceof HTMLElement && !before.matches('[data-testid="canvas-node"]'))
+      before.focus();
   };
 }

@@ -226,12 +226,9 @@ function follow({ target, relatedTarget }: FocusEvent) {
   if (isLedByKeys() && !isTextEntryTarget(target)) unmarkWords();
   if (!id) return;
   if (isArriving) return goToNode(nodeToReturnTo() ?? id);
-  const isChosen = isNodeSelected(canvas.getState(), id) || useGestures.getState().connection;
-  // A panel that is closed gives the keys back to the card that had them. Another may be selected by now.
-  const isAnotherChosen = !isChosen && canvas.getState().selectedNodeIds.length > 0;
-  if (lastKey === 'Escape' && isAnotherChosen) return focusSelection();
   rememberCard(id);
   measureRing();
+  const isChosen = isNodeSelected(canvas.getState(), id) || useGestures.getState().connection;
   if (isLedByKeys() && !isChosen) canvas.select([id]);
 }
 

@@ -1,5 +1,8 @@
-import { canvas } from '../../document/store.ts';
+import type { MouseEvent } from 'react';
+import { canvas, isNodeSelected } from '../../document/store.ts';
+import { useGestures } from '../activity/gesture-store.ts';
 import { isTouchSelecting, useTouchMode } from '../activity/touch-mode.ts';
+import { cardIdOf, focusedCardId } from '../focus/card-focus.ts';
 import { startMovingNodes } from './move-nodes.ts';
 
 type Keys = Pick<PointerEvent, 'shiftKey' | 'metaKey'>;
@@ -26,6 +29,22 @@ export function handleNodePointerDown(event: PointerEvent, id: string) {
   canvas.select(pressed);
   // A drag moves all selected nodes; a click selects only this one.
   startMovingNodes(event, pressed, () => pressed.length > 1 && canvas.select([id]));
+}
+
+/**
+ * Selects the card whose button was clicked, since the keys act on the selected cards. Not before the click has done
+ * its work: a selected card looks different, and the button would go away from under the pointer. For the same
+ * reason its panel stays closed. It could cover the button of the next card.
+ */
+export function selectCardOfButton({ target, nativeEvent }: MouseEvent) {
+  const id = (target as Element).closest('button') && cardIdOf(target);
+  if (!id || isPicking(nativeEvent)) return;
+  setTimeout(() => {
+    // The click may have led elsewhere, such as to a new card or into a dialog.
+    if (focusedCardId() !== id || isNodeSelected(canvas.getState(), id)) return;
+    useGestures.setState({ suppressedChromeNodeIds: [id] });
+    canvas.select([id]);
+  });
 }
 
 /**

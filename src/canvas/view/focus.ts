@@ -64,19 +64,9 @@ export function revealNodes(
   neighbours: readonly WorkflowNode[] = [],
 ) {
   const viewport = flightTarget();
-  const target = viewThatShows(nodes, viewport);
-  if (target === viewport) return;
-  const together = viewThatShows(nodes, viewport, { neighbours });
-  const isEnough =
-    together.zoom === viewport.zoom &&
-    hasRoomForNext(nodes, together) &&
-    viewThatShows(nodes, together, { needsControls: true }) === together;
-  flyTo(isEnough ? together : target);
+  const target = viewThatShows(nodes, viewport, { neighbours });
+  if (target !== viewport) flyTo(target);
 }
-
-/** Whether the button for adding the next card is in sight, on the right of the nodes. */
-const hasRoomForNext = (nodes: readonly WorkflowNode[], view: Viewport) =>
-  boxOnScreen(nodes, view).right + CONNECTOR_REACH <= measureRoom().visible.right;
 
 /**
  * The same for a selected card that has become taller by so many canvas units. Its panel stays below it, with
@@ -156,8 +146,9 @@ export function followNodes(nodes: readonly WorkflowNode[]) {
 }
 
 /**
- * The nearest view that shows the nodes, with their neighbours. When it has to move, or if `needsControls`, it also
- * has room for the panel below a single node or the toolbar above several.
+ * The nearest view that shows the nodes with their names, if necessary from further away. A view that has to move
+ * for them also shows what belongs to them, as far as there is room: first the toolbar above several nodes or the
+ * panel below a single one, then the neighbours. With `needsControls`, it moves for the toolbar or panel alone, too.
  */
 function viewThatShows(
   nodes: readonly WorkflowNode[],
@@ -166,46 +157,54 @@ function viewThatShows(
 ) {
   const room = measureRoom();
   const { visible } = room;
-  const panelHeight = nodes.length === 1 && nodes.every(hasPromptPanel) ? PANEL_HEIGHT : 0;
-  const toolbarHeight = nodes.length > 1 ? TOOLBAR_HEIGHT : 0;
-  const boxAt = (view: Viewport) => {
-    const box = boxOnScreen([...nodes, ...neighbours], view);
-    return { ...box, top: box.top - NAME_ROOM };
-  };
-  const withControls = (box: Box, view: Viewport) => {
-    const withToolbar = { ...box, top: box.top - toolbarHeight };
-    const panelEnd = boxOnScreen(nodes, view).bottom + panelHeight - roomBetweenButtons(room);
-    const whole = { ...withToolbar, bottom: Math.max(box.bottom, panelEnd) };
-    if (fitsInto(whole, visible)) return whole;
-    if (!fitsInto(box, visible)) return withToolbar;
-    // A panel that has too little room gets all that there is.
-    return panelHeight > 0 ? { ...box, bottom: box.top + visible.bottom - visible.top - 2 } : box;
-  };
-  const shown = boxAt(viewport);
-  if (isWithin(needsControls ? withControls(shown, viewport) : shown, visible)) return viewport;
-  const zoomed = fitsInto(shown, visible)
+  const above = NAME_ROOM + (nodes.length > 1 ? TOOLBAR_HEIGHT : 0);
+  const below = nodes.length === 1 && nodes.every(hasPromptPanel) ? roomForPanel(room) : 0;
+  const shown = boxOnScreen(nodes, viewport);
+  const needed = needsControls
+    ? beginningOf(grow(shown, above, below), visible)
+    : grow(shown, NAME_ROOM);
+  if (isWithin(needed, visible)) return viewport;
+
+  const view = fitsInto(grow(shown, above), visible)
     ? viewport
-    : zoomOutFor(
-        {
-          ...shown,
-          top: shown.top - toolbarHeight,
-          bottom: shown.bottom + Math.max(0, panelHeight - roomBetweenButtons(room)),
-        },
-        visible,
-        viewport,
-      );
-  const box = withControls(boxAt(zoomed), zoomed);
+    : zoomOutFor(grow(shown, above, below), visible, viewport);
+  const box = beginningOf(grow(boxOnScreen(nodes, view), above, below), visible);
+  const together = boxAround(box, grow(boxOnScreen([...nodes, ...neighbours], view), NAME_ROOM));
+  const { left, top, right, bottom } = fitsInto(grow(together, 0, 0, CONNECTOR_REACH), visible)
+    ? together
+    : box;
   return panViewport(
-    zoomed,
-    wayInside(box.left, box.right, visible.left, visible.right, MARGIN_BESIDE),
-    wayInside(box.top, box.bottom, visible.top, visible.bottom, MARGIN),
+    view,
+    wayInside(left, right, visible.left, visible.right, MARGIN_BESIDE),
+    wayInside(top, bottom, visible.top, visible.bottom, MARGIN),
   );
 }
 
-/** How far a card's panel may reach out below the visible area, between the buttons at the window's lower edge. */
-function roomBetweenButtons({ surface, overlays, visible }: Room) {
+const grow = ({ left, top, right, bottom }: Box, above: number, below = 0, beside = 0): Box => ({
+  left: left - beside,
+  top: top - above,
+  right: right + beside,
+  bottom: bottom + below,
+});
+
+const boxAround = (a: Box, b: Box): Box => ({
+  left: Math.min(a.left, b.left),
+  top: Math.min(a.top, b.top),
+  right: Math.max(a.right, b.right),
+  bottom: Math.max(a.bottom, b.bottom),
+});
+
+/** As much of a box as the area is high. The view rests on whole pixels, so one is left on each side. */
+const beginningOf = (box: Box, { top, bottom }: Box): Box => ({
+  ...box,
+  bottom: Math.min(box.bottom, box.top + bottom - top - 2),
+});
+
+/** The room that a card's panel needs in the visible area. Below that, it may reach between the narrow buttons. */
+function roomForPanel({ surface, overlays, visible }: Room) {
   const wide = overlays.filter(({ left, right }) => right - left > NARROW);
-  return Math.max(0, subtractOverlayRects(surface, wide).bottom - visible.bottom);
+  const belowVisible = subtractOverlayRects(surface, wide).bottom - visible.bottom;
+  return Math.max(0, PANEL_HEIGHT - Math.max(0, belowVisible));
 }
 
 /** Zooms out until a box fits into the area, as long as cards can still be read. */
