@@ -19,6 +19,10 @@ export class Failure extends Error {
   }
 }
 
+/** The error for a request that nobody can carry out as it is. */
+export const invalidRequest = (message: string, cause?: unknown) =>
+  new Failure(message, { code: 'VALIDATION_ERROR', statusCode: 400, cause });
+
 /** The message of a thrown value, whether it is an `Error` or not. */
 export const messageOf = (thrown: unknown) =>
   thrown instanceof Error ? thrown.message : String(thrown ?? '');

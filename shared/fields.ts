@@ -36,6 +36,12 @@ export const timeTextOf = (value: unknown) =>
 /** The trimmed text. Anything but a text becomes an empty one. */
 export const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
 
+/** A name in small letters, to find it however it is written. */
+export const lowerCaseOf = (value: unknown) =>
+  String(value ?? '')
+    .trim()
+    .toLowerCase();
+
 /** The trimmed text, or undefined when nothing is left of it. */
 export const filledTextOf = (value: unknown) => textOf(value) || undefined;
 

@@ -1,7 +1,7 @@
 import type { z } from 'zod';
 import { type RequestName, requests } from './contracts/index.ts';
 import * as kinds from './contracts/kinds.ts';
-import { Failure } from './failure.ts';
+import { invalidRequest } from './failure.ts';
 
 type Requests = typeof requests;
 type Contract<Name extends RequestName> = ReturnType<Requests[Name]['payload']>;
@@ -30,5 +30,5 @@ export function validateIpcPayload(name: string, payload: unknown): unknown {
   if (!contract) return value;
   const result = contract.safeParse(value);
   if (result.success) return result.data;
-  throw new Failure(`Invalid payload for ${name}`, { code: 'VALIDATION_ERROR', statusCode: 400 });
+  throw invalidRequest(`Invalid payload for ${name}`);
 }

@@ -1,3 +1,4 @@
+import { decodeAddress } from './decode-address.ts';
 import { isHostOrSubdomain } from './link-services.ts';
 import { readLink } from './link-urls.ts';
 
@@ -58,12 +59,8 @@ export const getThreadsUsername = (value: unknown) => firstNameOf(value, 'thread
 function firstNameOf(value: unknown, wanted: string) {
   const { url, service } = readLink(value) ?? {};
   if (!url || service !== wanted) return '';
-  try {
-    const name = decodeURIComponent(url.pathname.split('/')[1] ?? '').replace(/^@/, '');
-    return /^[\w.]+$/.test(name) ? name : '';
-  } catch {
-    return '';
-  }
+  const name = decodeAddress(url.pathname.split('/')[1] ?? '')?.replace(/^@/, '') ?? '';
+  return /^[\w.]+$/.test(name) ? name : '';
 }
 
 export const isInstagramProfileUrl = (value: unknown) => getInstagramUsername(value) !== '';

@@ -3,6 +3,7 @@ import { IMAGE_MODELS } from './catalog/image-models.ts';
 import type { ImageModelEntry, VideoModelEntry } from './catalog/types.ts';
 import { VIDEO_MODELS } from './catalog/video-models.ts';
 import { getWithheldOptions } from './catalog/withheld-options.ts';
+import { lowerCaseOf } from './fields.ts';
 import { isMorlavexManagedMediaModel } from './morlavex-managed-models.ts';
 
 export { isEndedModel } from './catalog/ended-models.ts';
@@ -22,11 +23,6 @@ export const ALL_MODEL_IDS = [...IMAGE_MODELS, ...VIDEO_MODELS].map(({ id }) => 
 export const OFFERED_IMAGE_MODELS = IMAGE_MODELS.filter((model) => !isEndedModel(model));
 export const OFFERED_VIDEO_MODELS = VIDEO_MODELS.filter((model) => !isEndedModel(model));
 
-const normalizeId = (modelId: unknown) =>
-  String(modelId ?? '')
-    .trim()
-    .toLowerCase();
-
 const entriesById = <Entry extends ImageModelEntry | VideoModelEntry>(entries: Entry[]) =>
   new Map(
     entries.flatMap((entry) => [entry.id, ...(entry.aliases ?? [])].map((id) => [id, entry])),
@@ -36,8 +32,8 @@ const imageModelsById = entriesById(IMAGE_MODELS);
 const videoModelsById = entriesById(VIDEO_MODELS);
 
 /** The model with this id or alias. */
-export const findImageModel = (modelId: unknown) => imageModelsById.get(normalizeId(modelId));
-export const findVideoModel = (modelId: unknown) => videoModelsById.get(normalizeId(modelId));
+export const findImageModel = (modelId: unknown) => imageModelsById.get(lowerCaseOf(modelId));
+export const findVideoModel = (modelId: unknown) => videoModelsById.get(lowerCaseOf(modelId));
 
 export const getImageInputLimit = (modelId: unknown) =>
   findImageModel(modelId)?.maxInputImages ?? 0;
@@ -53,7 +49,7 @@ const frameOnlyModels = new Set([
 ]);
 
 export const isFrameOnlyMinimaxH3Max = (modelId: unknown) =>
-  frameOnlyModels.has(normalizeId(modelId));
+  frameOnlyModels.has(lowerCaseOf(modelId));
 
 const LEAST_REFERENCE_IMAGES = 3;
 

@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { hash, randomUUID } from 'node:crypto';
 import { Answer, type Area, type Call, Refusal } from '../http/call.ts';
 import { addressOf } from './studio.ts';
 
@@ -65,7 +65,7 @@ export function openXaiAccounts() {
     }
     const code = codes.get(field('code'));
     codes.delete(field('code'));
-    const challenge = createHash('sha256').update(field('code_verifier')).digest('base64url');
+    const challenge = hash('sha256', field('code_verifier'), 'base64url');
     if (code?.challenge !== challenge || code.redirectUri !== field('redirect_uri')) {
       throw new Refusal(400, `The code ${field('code')} is not valid`);
     }

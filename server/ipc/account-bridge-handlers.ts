@@ -4,7 +4,7 @@ import {
   requireAccount,
   unreadableAnswer,
 } from '../../shared/account-session.ts';
-import { Failure, messageOf } from '../../shared/failure.ts';
+import { Failure, invalidRequest, messageOf } from '../../shared/failure.ts';
 import { isObject } from '../../shared/fields.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
 import { buildAuthHeaders } from '../../shared/services/auth-headers.ts';
@@ -107,7 +107,7 @@ export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks) {
 
     'set-cloud-base-url': ({ baseUrl }) => {
       const address = withoutTrailingSlashes(baseUrl);
-      if (!address) throw invalid('baseUrl is required');
+      if (!address) throw invalidRequest('baseUrl is required');
       callbacks.setBackendBaseUrl?.(address);
       return { success: true };
     },
@@ -180,15 +180,12 @@ export function createAccountBridgeHandlers(callbacks: AccountBridgeCallbacks) {
       requireObject(await post('/feedback', { idToken, timezone }, feedback)),
 
     'open-in-browser': async ({ url }) => {
-      if (!url.trim()) throw invalid('url is required');
+      if (!url.trim()) throw invalidRequest('url is required');
       await callbacks.openExternal?.(url);
       return { success: true };
     },
   } satisfies Partial<Handlers>;
 }
-
-const invalid = (message: string) =>
-  new Failure(message, { code: 'VALIDATION_ERROR', statusCode: 400 });
 
 /** Requires an object as the answer. Sign-in pages of public networks answer with status 200 as well. */
 function requireObject(answer: unknown) {

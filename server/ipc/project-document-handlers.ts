@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { Failure } from '../../shared/failure.ts';
+import { Failure, invalidRequest } from '../../shared/failure.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
 import type { ProjectAccount, UploadedDocuments } from '../../shared/library-documents.ts';
 import {
@@ -27,11 +27,9 @@ interface Dependencies {
   selectDocumentFiles(extensions: readonly string[]): Promise<string[]>;
 }
 
-const invalid = (message: string) => new Failure(message, { code: 'VALIDATION_ERROR' });
-
 async function requireFile(path: string, largest: number, refusal: string) {
   const file = await stat(path);
-  if (!file.isFile() || file.size > largest) throw invalid(refusal);
+  if (!file.isFile() || file.size > largest) throw invalidRequest(refusal);
 }
 
 /** The handler for files that people attach to the assistant. */
@@ -58,7 +56,7 @@ export function createProjectDocumentHandlers({
 
   async function readDocument(path: string) {
     if (!WORKFLOW_DOCUMENT_EXTENSIONS.includes(extensionOf(path))) {
-      throw invalid(`Unsupported document type: ${extensionOf(path) || 'unknown'}`);
+      throw invalidRequest(`Unsupported document type: ${extensionOf(path) || 'unknown'}`);
     }
     await requireFile(
       path,

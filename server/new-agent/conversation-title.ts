@@ -1,4 +1,5 @@
 import type { AgentRunAttachment } from '../../shared/agent/run.ts';
+import { cutText } from '../../shared/cut-text.ts';
 import { textOf } from '../../shared/fields.ts';
 import {
   createManagedAgentModel,
@@ -26,13 +27,10 @@ export function conversationTitleSource(
 
 const compact = (text: string) => text.replace(/\s+/g, ' ').trim();
 
-/** Cuts a text without leaving half of a character that takes two code units. */
-const cut = (text: string, length: number) => text.slice(0, length).replace(/[\uD800-\uDBFF]$/, '');
-
 export function fallbackConversationTitle(message: unknown) {
   const text = compact(textOf(message));
   if (text.length <= LONGEST_TITLE) return text || 'New conversation';
-  const beginning = cut(text, LONGEST_TITLE);
+  const beginning = cutText(text, LONGEST_TITLE);
   const lastBlank = beginning.lastIndexOf(' ');
   return beginning.slice(0, lastBlank < SHORTEST_CUT ? undefined : lastBlank).trim();
 }
@@ -68,7 +66,7 @@ export async function generateConversationTitle({
     'Name this chat thread in 3 to 6 words, based on the first user message.',
     'Return only the title: no quotes, no trailing punctuation, no explanation.',
     '',
-    `First message:\n${cut(source, LONGEST_SOURCE)}`,
+    `First message:\n${cutText(source, LONGEST_SOURCE)}`,
   ].join('\n');
   const messages = [{ role: 'user', content: prompt } as const];
   const call = { userId, chatId, runId: generationId, model: CONVERSATION_TITLE_MODEL, messages };

@@ -1,4 +1,4 @@
-import { Failure } from '../../shared/failure.ts';
+import { invalidRequest } from '../../shared/failure.ts';
 import { type Fields, fieldsOf, textOf } from '../../shared/fields.ts';
 
 const LONGEST_PROMPT = 20_000;
@@ -31,7 +31,7 @@ export interface PromptRequest {
 }
 
 const refuse = (message: string): never => {
-  throw new Failure(message, { code: 'VALIDATION_ERROR', statusCode: 400 });
+  throw invalidRequest(message);
 };
 
 const cut = (value: unknown, length: number) => textOf(value).slice(0, length);

@@ -1,6 +1,6 @@
 import { Router } from 'express';
 import { Failure } from '../../shared/failure.ts';
-import { isObject } from '../../shared/fields.ts';
+import { isObject, lowerCaseOf } from '../../shared/fields.ts';
 import { CREDITS } from '../../shared/provider-keys.ts';
 import type { AppLocals } from '../app-locals.ts';
 import { GENERATION_PROVIDERS } from '../services/generation/provider-table.ts';
@@ -82,8 +82,6 @@ function readBody(body: unknown) {
 }
 
 function normalizeProviderId(value: unknown) {
-  const id = String(value ?? '')
-    .trim()
-    .toLowerCase();
+  const id = lowerCaseOf(value);
   return id === 'x.ai' ? 'xai' : id;
 }

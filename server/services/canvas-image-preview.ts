@@ -1,7 +1,8 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { hash, randomUUID } from 'node:crypto';
 import { readdir, realpath, rename, rm, stat, unlink } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
 import { CANVAS_IMAGE_PREVIEW_WIDTHS } from '../../shared/canvas-image-preview.ts';
+import { decodeAddress } from '../../shared/decode-address.ts';
 import { messageOf } from '../../shared/failure.ts';
 import { limitConcurrency } from '../../shared/limit-concurrency.ts';
 import { isInside } from '../utils/file-inside.ts';
@@ -31,12 +32,7 @@ interface PreviewRequest {
  * The picture for a URL path of the library, which may be percent-encoded; null for anything else.
  */
 export async function resolveCanvasImagePreviewSource(libraryDir: string, requestPath: string) {
-  let path: string;
-  try {
-    path = decodeURIComponent(requestPath);
-  } catch {
-    return null;
-  }
+  const path = decodeAddress(requestPath) ?? '';
   const names = path.replace(/^\/+/, '').split('/');
   if (!['images', 'assets'].includes(names[0] ?? '') || names.includes('..')) return null;
   if (/[\\\0]/.test(path)) return null;
@@ -66,7 +62,7 @@ export async function getCanvasImagePreview({ libraryDir, sourcePath, width }: P
     throw new Error('Canvas image preview source is outside the library');
   }
   const { size, mtimeNs } = await stat(source, { bigint: true });
-  const key = createHash('sha256').update([source, size, mtimeNs, width].join('\0')).digest('hex');
+  const key = hash('sha256', [source, size, mtimeNs, width].join('\0'));
   const preview = join(library, CACHE_FOLDER, `${key}.webp`);
   if (await isFilled(preview)) return preview;
 

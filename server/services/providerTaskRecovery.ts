@@ -1,6 +1,6 @@
 import { Failure } from '../../shared/failure.ts';
+import { lowerCaseOf } from '../../shared/fields.ts';
 import type { GenerationJob } from '../db/generation-jobs.ts';
-import { normalizeModelId } from './providers/model-provider.ts';
 import type { GenerationProvider, GenerationSettings } from './providers/provider.ts';
 import type { ProviderTaskRecord } from './providers/provider-adapter.ts';
 
@@ -22,9 +22,9 @@ export function createProviderTaskRecovery(providers: readonly GenerationProvide
     if (!job.providerTaskId) return undefined;
     const task = {
       providerId: providerIdOf(job),
-      label: normalizeModelId(job.provider),
-      modelId: normalizeModelId(job.model),
-      kind: normalizeModelId(job.providerTaskKind),
+      label: lowerCaseOf(job.provider),
+      modelId: lowerCaseOf(job.model),
+      kind: lowerCaseOf(job.providerTaskKind),
     };
     return readers.find(({ reader }) => reader.reads(task));
   }
@@ -66,7 +66,7 @@ export function createProviderTaskRecovery(providers: readonly GenerationProvide
 }
 
 export const providerIdOf = ({ providerId, providerGeneration }: GenerationJob) =>
-  normalizeModelId(providerId ?? providerGeneration.providerId);
+  lowerCaseOf(providerId ?? providerGeneration.providerId);
 
 /** Keeps the kind of credential that the run began with, an API key or a signed-in account. */
 function withCredentialMode(settings: GenerationSettings, { metadata }: GenerationJob) {
@@ -78,7 +78,7 @@ function withCredentialMode(settings: GenerationSettings, { metadata }: Generati
 function textsFor({ status, providerState }: ProviderTaskRecord, provider: string) {
   if (status === 'success') return { label: 'Provider task finished' };
   if (status === 'error') return { label: 'Provider task failed' };
-  const state = normalizeModelId(providerState);
+  const state = lowerCaseOf(providerState);
   const detail = `Task status: ${providerState || 'running'}`;
   if (state === 'recovering') return { label: `Reconnecting to ${provider}`, detail };
   if (state === 'queued') return { label: `Queued at ${provider}`, detail };

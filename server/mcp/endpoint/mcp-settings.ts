@@ -1,4 +1,4 @@
-import { createHash, randomBytes } from 'node:crypto';
+import { hash, randomBytes } from 'node:crypto';
 import { mkdirSync, readFileSync } from 'node:fs';
 import { dirname } from 'node:path';
 import { fieldsOf, listOf } from '../../../shared/fields.ts';
@@ -21,7 +21,7 @@ export interface McpSettings {
 const TOKEN = /[0-9a-f]{64}/g;
 const MOST_FORMER_TOKENS = 100;
 
-export const hashToken = (token: string) => createHash('sha256').update(token).digest('hex');
+export const hashToken = (token: string) => hash('sha256', token);
 
 export const isMcpClientId = (id: unknown): id is McpClientId =>
   MCP_CLIENTS.some((client) => client.id === id);

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { type AgentToolName, SERVER_EXECUTED_TOOLS } from '../../../shared/agent/tool-names.ts';
@@ -39,7 +39,7 @@ const QUICK_TOOLS = ['listGenerationModels', 'generateMedia', 'getGeneration'];
  * and from the assistant's.
  */
 const mcpStateId = (accountId = '', workflowId: string) =>
-  `mcp-${createHash('sha256').update(`${accountId}:${workflowId}`).digest('hex')}`;
+  `mcp-${hash('sha256', `${accountId}:${workflowId}`)}`;
 
 /** Runs the tools of other agents that need the backend. */
 export function createMcpTools({

@@ -1,10 +1,11 @@
+import { hash } from 'node:crypto';
 import { mkdirSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { Failure } from '../../../shared/failure.ts';
 import type { QueueRunStatus } from '../../new-agent/state/queue-run-status.ts';
 import { readJson, writeFileAtomic } from '../../utils/files.ts';
 import type { QueueObservationInput } from '../tool-inputs.ts';
-import { mcpOwner, sha256 } from './owner.ts';
+import { mcpOwner } from './owner.ts';
 
 interface McpQueueReceipt {
   workflowId: string;
@@ -32,7 +33,7 @@ export function createMcpQueueAccess(
     join(
       configDir,
       'mcp-queues',
-      `${sha256(JSON.stringify([workflowId, queueRunId, owner]))}.json`,
+      `${hash('sha256', JSON.stringify([workflowId, queueRunId, owner]))}.json`,
     );
 
   function read(path: string) {

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { sentenceOf } from '../../../shared/failure-text.ts';
 import type { GenerationFailure } from '../../../shared/generation-answers.ts';
@@ -14,7 +15,7 @@ import {
 import { exportGeneratedMedia } from './export-media.ts';
 import { listGenerationModels, resolveValidatedModel } from './generation-models.ts';
 import { readGenerationReferences } from './generation-references.ts';
-import { ACCOUNT_CHANGED, mcpOwner, sha256 } from './owner.ts';
+import { ACCOUNT_CHANGED, mcpOwner } from './owner.ts';
 import type { createQuickDispatch, QuickOutcome } from './quick-dispatch.ts';
 import {
   createQuickJobs,
@@ -83,9 +84,9 @@ export function createQuickGenerationJobs({
 
   async function accept(input: GenerateMediaInput, accountId?: string, signal?: AbortSignal) {
     const owner = mcpOwner(accountId, input.clientId);
-    const jobId = `quick-${sha256(canonicalJson([owner, input.requestId]))}`;
+    const jobId = `quick-${hash('sha256', canonicalJson([owner, input.requestId]))}`;
     return inTurn(jobId, async () => {
-      const requestHash = sha256(canonicalJson(input));
+      const requestHash = hash('sha256', canonicalJson(input));
       const known = read(jobId);
       if (known) {
         if (known.owner === owner && known.requestHash === requestHash) return describeJob(known);

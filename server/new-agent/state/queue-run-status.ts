@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { Failure } from '../../../shared/failure.ts';
 import { belongsToOrder, orderIdOf } from '../../../shared/variation-jobs.ts';
 import type { GenerationJobs } from '../../db/generation-jobs.ts';
@@ -110,7 +110,7 @@ export function createQueueRunStatus({
     return {
       ...state,
       jobs: all.slice(offset, end),
-      revision: createHash('sha256').update(JSON.stringify(state)).digest('hex').slice(0, 24),
+      revision: hash('sha256', JSON.stringify(state)).slice(0, 24),
       totalJobs: all.length,
       offset,
       truncated,

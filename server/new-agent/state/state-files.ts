@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { join } from 'node:path';
 import { messageOf } from '../../../shared/failure.ts';
@@ -19,8 +19,8 @@ export function createStateFiles(folder: string) {
   let cursorTimer: NodeJS.Timeout | undefined;
 
   const fileOf = (workflowId: string) => {
-    const digest = createHash('sha256').update(workflowId || 'unknown');
-    return join(folder, `${digest.digest('hex').slice(0, 32)}.json`);
+    const name = hash('sha256', workflowId || 'unknown').slice(0, 32);
+    return join(folder, `${name}.json`);
   };
 
   function readFile(workflowId: string) {

@@ -1,7 +1,7 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { extname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { Failure } from '../../../shared/failure.ts';
+import { invalidRequest } from '../../../shared/failure.ts';
 import { runProgram } from '../../utils/run-program.ts';
 import { inTemporaryFolder } from '../../utils/temporary-folder.ts';
 import { decodeMarkdownBytes } from '../library/workflow-docs.ts';
@@ -41,12 +41,6 @@ export const WORKFLOW_DOCUMENT_EXTENSIONS: readonly string[] = [
   '.xlsb',
 ];
 
-const unsupported = (extension: string) =>
-  new Failure(`Unsupported document type: ${extension || 'unknown'}`, {
-    code: 'VALIDATION_ERROR',
-    statusCode: 400,
-  });
-
 export const extensionOf = (name: string) => extname(name).toLowerCase();
 
 /** Converts a document to markdown. */
@@ -54,18 +48,16 @@ export async function convertDocumentToMarkdown(name: string, bytes: Uint8Array)
   const extension = extensionOf(name);
   if (extension === '.md') return decodeMarkdownBytes(bytes);
   const type = FORMATS.get(extension);
-  if (!type) throw unsupported(extension);
+  if (!type) throw invalidRequest(`Unsupported document type: ${extension || 'unknown'}`);
   const markdown = await readApart(type, bytes).catch((cause) => {
-    throw new Failure(`"${name}" could not be read. Save it in another format and try again.`, {
-      code: 'VALIDATION_ERROR',
-      statusCode: 400,
+    throw invalidRequest(
+      `"${name}" could not be read. Save it in another format and try again.`,
       cause,
-    });
+    );
   });
   if (/[\p{L}\p{N}]/u.test(markdown)) return markdown;
-  throw new Failure(
+  throw invalidRequest(
     `"${name}" holds no text, only pictures of it. Attach them as images instead.`,
-    { code: 'VALIDATION_ERROR', statusCode: 400 },
   );
 }
 

@@ -1,7 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
+import { lowerCaseOf } from '../../../shared/fields.ts';
 import { uploadInputs } from '../../../shared/services/paid-request.ts';
 import { resolveProviderAspectRatio } from '../providers/aspect-ratio.ts';
-import { normalizeModelId } from '../providers/model-provider.ts';
 import type {
   ImageAdapterRequest,
   Order,
@@ -19,13 +19,11 @@ export { cancelFalTask, type FalResult, getFalTaskRecord } from './queue.ts';
 export const FAL_IMAGE_MODEL_IDS: ReadonlySet<string> = new Set(FAL_IMAGE_MODELS.keys());
 export const FAL_VIDEO_MODEL_IDS: ReadonlySet<string> = new Set(FAL_VIDEO_MODELS.keys());
 
-export const isFalImageModel = (modelId: string) =>
-  FAL_IMAGE_MODEL_IDS.has(normalizeModelId(modelId));
-export const isFalVideoModel = (modelId: string) =>
-  FAL_VIDEO_MODEL_IDS.has(normalizeModelId(modelId));
+export const isFalImageModel = (modelId: string) => FAL_IMAGE_MODEL_IDS.has(lowerCaseOf(modelId));
+export const isFalVideoModel = (modelId: string) => FAL_VIDEO_MODEL_IDS.has(lowerCaseOf(modelId));
 
 function find<Model>(models: ReadonlyMap<string, Model>, type: string, modelId?: string) {
-  const id = normalizeModelId(modelId);
+  const id = lowerCaseOf(modelId);
   const model = models.get(id);
   if (!model) throw new Failure(`Unsupported Fal ${type} model: ${id || '(empty)'}`);
   return model;

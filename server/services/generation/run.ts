@@ -1,9 +1,10 @@
+import { lowerCaseOf } from '../../../shared/fields.ts';
 import type {
   ImageGenerationRequest,
   VideoGenerationRequest,
 } from '../../../shared/generation-requests.ts';
 import type { GenerationReport } from '../generationTracker.ts';
-import { getProviderId, getProviderLabel, normalizeModelId } from '../providers/model-provider.ts';
+import { getProviderId, getProviderLabel } from '../providers/model-provider.ts';
 import type { Branch, GenerationProvider, GenerationSettings } from '../providers/provider.ts';
 import type { ImageAdapterRequest, VideoAdapterRequest } from '../providers/provider-adapter.ts';
 
@@ -68,7 +69,7 @@ export async function startRun<Sent extends SentRequest, Request extends Adapter
     model,
     providerId,
     nodeId,
-    modelId: normalizeModelId(sentModel),
+    modelId: lowerCaseOf(sentModel),
     identity: {
       type: kind.type,
       providerId,

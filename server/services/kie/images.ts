@@ -1,7 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
-import { type Fields, lookUp } from '../../../shared/fields.ts';
+import { type Fields, lookUp, lowerCaseOf } from '../../../shared/fields.ts';
 import { findImageModel } from '../../../shared/providers.ts';
-import { normalizeModelId } from '../providers/model-provider.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { type KieTaskOrder, runKieTask } from './order.ts';
 
@@ -79,7 +78,7 @@ const MODELS: Record<string, KieImageModel> = {
 const UNLISTED = { aspectRatios: ['1:1', '2:3', '3:2'], maxInputImages: 16 };
 const RESOLUTIONS = ['1K', '2K', '4K'];
 
-const idOf = (modelId?: string) => findImageModel(modelId)?.id ?? normalizeModelId(modelId);
+const idOf = (modelId?: string) => findImageModel(modelId)?.id ?? lowerCaseOf(modelId);
 
 export const isKieImageModel = (modelId: string) => lookUp(MODELS, idOf(modelId)) !== undefined;
 

@@ -3,12 +3,12 @@ import {
   asObject,
   type Fields,
   fieldsOf,
+  lowerCaseOf,
   numberOf,
   textOf,
   withoutUndefined,
 } from '../../../shared/fields.ts';
 import { finishedWithoutResult } from '../../../shared/services/follow-task.ts';
-import { normalizeModelId } from '../providers/model-provider.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askKie, type KieAnswer, kieAddress, refusalOf } from './api.ts';
 
@@ -18,7 +18,7 @@ export type KieTaskKind = 'jobs' | 'veo';
 const VEO_MODELS = ['kie-veo3', 'kie-veo3-fast', 'kie-veo3-lite'];
 
 export const kieTaskKindOf = (modelId: unknown): KieTaskKind =>
-  VEO_MODELS.includes(normalizeModelId(modelId)) ? 'veo' : 'jobs';
+  VEO_MODELS.includes(lowerCaseOf(modelId)) ? 'veo' : 'jobs';
 
 export interface KieTask extends ProviderTaskRecord {
   providerState: string;

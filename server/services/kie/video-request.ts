@@ -1,10 +1,9 @@
 import { clamp } from '../../../shared/clamp.ts';
 import { Failure } from '../../../shared/failure.ts';
-import { type Fields, lookUp, textOf } from '../../../shared/fields.ts';
+import { type Fields, lookUp, lowerCaseOf, textOf } from '../../../shared/fields.ts';
 import { findOptionIgnoringCase, nearestNumber } from '../../../shared/options.ts';
 import { findVideoModel } from '../../../shared/providers.ts';
 import { characterOrientationFor } from '../providers/character-orientation.ts';
-import { normalizeModelId } from '../providers/model-provider.ts';
 import type { Order, VideoAdapterRequest, VideoMode } from '../providers/provider-adapter.ts';
 import { sortReferences } from '../providers/references.ts';
 import type { KieTaskOrder } from './order.ts';
@@ -57,7 +56,7 @@ const OWN_LENGTH = -1;
  * anything.
  */
 export function toKieVideoTask(request: VideoOrder): KieTaskOrder {
-  const id = normalizeModelId(request.modelId);
+  const id = lowerCaseOf(request.modelId);
   const write = lookUp(MODELS, id);
   if (!write) throw new Failure(`Unsupported Kie marketplace video model: ${request.modelId}`);
   const { fields, ...task } = write(read(id, request));
@@ -67,7 +66,7 @@ export function toKieVideoTask(request: VideoOrder): KieTaskOrder {
 }
 
 export const isKieVideoModel = (modelId: string) =>
-  lookUp(MODELS, normalizeModelId(modelId)) !== undefined;
+  lookUp(MODELS, lowerCaseOf(modelId)) !== undefined;
 
 function read(id: string, request: VideoOrder): Given {
   const { imageBase64: first, lastFrameBase64: last, motionReferenceUrl: source } = request;

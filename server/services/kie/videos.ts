@@ -1,6 +1,6 @@
+import { lowerCaseOf } from '../../../shared/fields.ts';
 import { findVideoModel } from '../../../shared/providers.ts';
 import { fitReferenceImage, normalizeImageDataUrlForVeo } from '../providers/input-image-sizing.ts';
-import { normalizeModelId } from '../providers/model-provider.ts';
 import { fitGrokVideoInputs } from '../xai/grok-video-inputs.ts';
 import { runKieTask } from './order.ts';
 import { kieTaskKindOf } from './tasks.ts';
@@ -21,7 +21,7 @@ export async function generateKieVideo(request: VideoOrder) {
  */
 async function fitPictures({ modelId, aspectRatio, resolution, ...request }: VideoOrder) {
   const { imageBase64, lastFrameBase64, referenceImages = [] } = request;
-  if (normalizeModelId(modelId) === GROK) {
+  if (lowerCaseOf(modelId) === GROK) {
     const ratios = findVideoModel(GROK)!.aspectRatios.filter((ratio) => ratio !== 'Auto');
     const fitted = await fitGrokVideoInputs({ aspectRatio, imageBase64, referenceImages }, ratios);
     const [only, ...others] = referenceImages;

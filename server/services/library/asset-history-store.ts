@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { copyFile, rename, rm, stat, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
-import { Failure } from '../../../shared/failure.ts';
+import { Failure, invalidRequest } from '../../../shared/failure.ts';
 import { stringOf, timeTextOf } from '../../../shared/fields.ts';
 import type {
   AssetHistoryItem,
@@ -62,7 +62,7 @@ function folderOf({ imagesDir, videosDir, audiosDir }: MediaFolders, type: Media
   ]);
   const folder = folders.get(type);
   if (folder) return folder;
-  throw new Failure('Invalid asset type', { code: 'VALIDATION_ERROR', statusCode: 400 });
+  throw invalidRequest('Invalid asset type');
 }
 
 /** Saves the media of a data URL. */

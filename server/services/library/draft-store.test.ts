@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { appendFileSync, readdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
@@ -52,9 +52,7 @@ test('a line that was cut off costs only itself', () => {
 
 test('drafts of versions that kept one for all unnamed canvases are still found', () => {
   const keepOlder = (workflowId: string) => {
-    const name = createHash('sha256')
-      .update(JSON.stringify(['ada', workflowId]))
-      .digest('hex');
+    const name = hash('sha256', JSON.stringify(['ada', workflowId]));
     writeFileSync(join(folder, `${name}.jsonl`), '\n{"version":7,"draft":{"title":"Old"}}');
   };
   keepOlder('');

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import type { CanvasDraft, DraftStart, KeptDraft } from '../../../shared/draft.ts';
@@ -32,9 +32,7 @@ export function createDraftStore(folder: string) {
   const begun = new Map<string, Opening & { next?: DraftStart }>();
 
   const pathOf = ({ accountId, workflowId }: DraftKey, ending: string) => {
-    const name = createHash('sha256')
-      .update(JSON.stringify([accountId, workflowId]))
-      .digest('hex');
+    const name = hash('sha256', JSON.stringify([accountId, workflowId]));
     return join(folder, `${name}${ending}`);
   };
   const queueFileOf = (key: DraftKey) => pathOf(key, '.queue.json');

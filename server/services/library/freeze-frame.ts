@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { decodeAddress } from '../../../shared/decode-address.ts';
 import { Failure } from '../../../shared/failure.ts';
 import type { FrozenFrame } from '../../../shared/library-documents.ts';
 import {
@@ -85,21 +86,13 @@ export async function resolveLibraryVideoPath(videoUrl: string, videosDir: strin
   if (encoded === undefined) {
     throw refusal(400, 'Freeze-frame extraction only supports local library videos');
   }
-  const name = decodeName(encoded);
+  const name = decodeAddress(encoded);
   if (!name || /[/\\]/.test(name) || name === '.' || name === '..') {
     throw refusal(400, 'Invalid library video path');
   }
   const file = await findFileInside(videosDir, name);
   if (!file) throw refusal(404, 'Source video not found');
   return file;
-}
-
-function decodeName(encoded: string) {
-  try {
-    return decodeURIComponent(encoded);
-  } catch {
-    return undefined;
-  }
 }
 
 /** How many seconds longer than FFmpeg's length the page may believe a clip to be. */

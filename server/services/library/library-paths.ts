@@ -1,7 +1,7 @@
-import { createHash, randomInt } from 'node:crypto';
+import { hash, randomInt } from 'node:crypto';
 import { accessSync } from 'node:fs';
 import { basename, join, resolve } from 'node:path';
-import { Failure } from '../../../shared/failure.ts';
+import { invalidRequest } from '../../../shared/failure.ts';
 import { writeFileAtomic } from '../../utils/files.ts';
 import { resolveLibraryDir } from './library-dir.ts';
 import { findLibraryMediaSync } from './library-media.ts';
@@ -53,15 +53,14 @@ export const randomToken = (length: number) =>
  * The id for the result of a provider's task. It depends only on the task, so that a result that is
  * saved a second time after a crash replaces the first file.
  */
-export const mediaIdForTask = (taskId: string) =>
-  createHash('sha256').update(taskId).digest('hex').slice(0, 20);
+export const mediaIdForTask = (taskId: string) => hash('sha256', taskId).slice(0, 20);
 
 /** A name, a path and an address for a new media file. */
 export function newMediaFile(folder: string, prefix: string, extension: string, customId?: string) {
   const id = customId || `${prefix}_${Date.now()}_${randomToken(9)}`;
   const filename = `${id}.${extension}`;
   if (/[/\\\0]/.test(filename)) {
-    throw new Failure('Invalid file name', { code: 'VALIDATION_ERROR', statusCode: 400 });
+    throw invalidRequest('Invalid file name');
   }
   const url = `/library/${basename(resolve(folder))}/${filename}`;
   return { id, path: resolve(folder, filename), url, filename };

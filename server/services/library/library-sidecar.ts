@@ -1,6 +1,6 @@
 import { appendFileSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
-import { Failure, messageOf } from '../../../shared/failure.ts';
+import { invalidRequest, messageOf } from '../../../shared/failure.ts';
 import { textOf } from '../../../shared/fields.ts';
 import type { LibrarySidecar } from '../../../shared/library-documents.ts';
 import {
@@ -31,7 +31,7 @@ export function writeSidecar(
   options?: { secret?: boolean },
 ) {
   const path = documentPath(folder, sidecar.id);
-  if (!path) throw new Failure('Invalid media ID', { code: 'VALIDATION_ERROR', statusCode: 400 });
+  if (!path) throw invalidRequest('Invalid media ID');
   withFolderLock(folder, () => {
     writeJson(path, sidecar, options);
     noteTimes(folder, [[sidecar.id, timeOf(sidecar)]]);

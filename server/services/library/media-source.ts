@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { copyFile, readFile, writeFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
+import { decodeAddress } from '../../../shared/decode-address.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { boundedResponse } from '../../utils/bounded-response.ts';
 import { readDataUrl } from '../../utils/data-url.ts';
@@ -44,11 +45,7 @@ export function createMediaSources(libraryDir: string) {
 function libraryPathOf(source: unknown) {
   if (typeof source !== 'string') return undefined;
   const [, encoded] = /^(?:app:\/\/|\/)?library\/(.*)$/s.exec(withoutQuery(source)) ?? [];
-  try {
-    return encoded === undefined ? undefined : decodeURIComponent(encoded);
-  } catch {
-    return '';
-  }
+  return encoded === undefined ? undefined : (decodeAddress(encoded) ?? '');
 }
 
 const withoutQuery = (address: string) => address.split(/[?#]/, 1)[0] ?? '';

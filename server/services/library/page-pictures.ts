@@ -1,4 +1,5 @@
 import { Parser } from 'htmlparser2';
+import { decodeAddress } from '../../../shared/decode-address.ts';
 
 /**
  * The limit for open tags. Broken or hostile pages open tags without end, and the parser gets
@@ -67,20 +68,12 @@ const sourcesOf = ({ srcset = '', ...attributes }: Attributes) => [
  */
 export function extractEmbeddedUrlCandidates(address: string): string[] {
   return [...new URL(address).searchParams.values()].flatMap((value) => {
-    const candidates = [value, decode(value)]
+    const candidates = [value, decodeAddress(value)]
       // Other words, such as a page's number, are no addresses.
       .filter((text) => text && /^(https?:\/)?\//i.test(text.trim()))
       .flatMap((text) => normalizeHttpCandidate(text, address) ?? []);
     return candidates.filter((candidate) => candidate !== address);
   });
-}
-
-function decode(text: string) {
-  try {
-    return decodeURIComponent(text);
-  } catch {
-    return undefined;
-  }
 }
 
 function normalizeHttpCandidate(value: unknown, base: string) {

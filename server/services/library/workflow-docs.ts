@@ -2,7 +2,7 @@ import { cpSync, existsSync, readdirSync, statSync } from 'node:fs';
 import { rm } from 'node:fs/promises';
 import { basename, dirname, extname, join, resolve } from 'node:path';
 import { cutToBytes } from '../../../shared/cut-text.ts';
-import { Failure } from '../../../shared/failure.ts';
+import { invalidRequest } from '../../../shared/failure.ts';
 import type { StoredProjectDocument } from '../../../shared/library-documents.ts';
 import { readStart, unlessMissing, withFolderLock, writeFileAtomic } from '../../utils/files.ts';
 import { documentPath } from './document-folder.ts';
@@ -21,15 +21,12 @@ export interface ProjectDocument {
   truncated: boolean;
 }
 
-const invalid = (message: string) =>
-  new Failure(message, { code: 'VALIDATION_ERROR', statusCode: 400 });
-
 /** The folder of a project's documents. Its name is the project's, which may be that of a copied file. */
 function workspaceOf(libraryDir: string, workflowId: string) {
   const folder = join(resolve(libraryDir), 'workspaces');
   const path = resolve(folder, workflowId);
   if (dirname(path) === folder && documentPath(folder, workflowId)) return path;
-  throw invalid('Invalid project ID');
+  throw invalidRequest('Invalid project ID');
 }
 
 export const getWorkflowDocsDir = (libraryDir: string, workflowId: string) =>
@@ -39,7 +36,7 @@ export function decodeMarkdownBytes(bytes: Uint8Array) {
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes);
   } catch {
-    throw invalid('Markdown files must use UTF-8 encoding');
+    throw invalidRequest('Markdown files must use UTF-8 encoding');
   }
 }
 
@@ -145,7 +142,8 @@ export function copyWorkflowDocuments(libraryDir: string, from: string, to: stri
 
 /** Deletes one document. A name with a path in it is none of ours. */
 export async function deleteWorkflowDocument(libraryDir: string, workflowId: string, name: string) {
-  if (name !== basename(name) || !name.endsWith('.md')) throw invalid('Invalid document filename');
+  if (name !== basename(name) || !name.endsWith('.md'))
+    throw invalidRequest('Invalid document filename');
   await rm(join(getWorkflowDocsDir(libraryDir, workflowId), name), { force: true });
 }
 

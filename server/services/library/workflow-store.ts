@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { rmSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { Failure } from '../../../shared/failure.ts';
+import { Failure, invalidRequest } from '../../../shared/failure.ts';
 import type {
   ProjectAccount,
   StoredDocument,
@@ -40,7 +40,7 @@ export function saveWorkflow(
   }
   const id = sent.id || randomUUID();
   const path = documentPath(workflowsDir, id);
-  if (!path) throw new Failure('Invalid project ID', { code: 'VALIDATION_ERROR', statusCode: 400 });
+  if (!path) throw invalidRequest('Invalid project ID');
 
   return withFolderLock(workflowsDir, () => {
     const stored = readBeforeReplacing(path, readNamedDocument);

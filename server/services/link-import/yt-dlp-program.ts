@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { chmodSync, existsSync, mkdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
@@ -46,8 +46,7 @@ export async function resolveYtDlpPath() {
   const response = await fetchPublicly(release);
   if (!response.ok) throw missing(`Could not download yt-dlp (${response.status}).`);
   const bytes = new Uint8Array(await response.arrayBuffer());
-  const isRight =
-    bytes.length <= LARGEST && createHash('sha256').update(bytes).digest('hex') === digest;
+  const isRight = bytes.length <= LARGEST && hash('sha256', bytes) === digest;
   if (!isRight) throw missing('The downloaded yt-dlp failed verification, so it was not used.');
   mkdirSync(folder, { recursive: true });
   writeFileAtomic(own, bytes);

@@ -1,7 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
-import { type Fields, lookUp } from '../../../shared/fields.ts';
+import { type Fields, lookUp, lowerCaseOf } from '../../../shared/fields.ts';
 import { characterOrientationFor } from '../providers/character-orientation.ts';
-import { normalizeModelId } from '../providers/model-provider.ts';
 import { chooseOperation } from './choose-operation.ts';
 import { type PikaMedia, type PikaOrder, sortMedia } from './media.ts';
 import { PIKA_IMAGE_MODELS, PIKA_VIDEO_MODELS } from './operations.ts';
@@ -11,7 +10,7 @@ import { refusePikaOrder } from './refusals.ts';
  * The request for an order. Throws for orders that Pika would refuse, before they cost anything.
  */
 export function buildPikaRequest(order: PikaOrder): { operationPath: string; input: Fields } {
-  const id = normalizeModelId(order.modelId);
+  const id = lowerCaseOf(order.modelId);
   const model = lookUp(PIKA_IMAGE_MODELS, id) ?? lookUp(PIKA_VIDEO_MODELS, id);
   if (!model) throw new Failure(`Unsupported Pika model: ${order.modelId}`, { statusCode: 400 });
   const media = sortMedia(order);

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { join } from 'node:path';
 import { PROVIDERS } from '../../../shared/catalog/provider-definitions.ts';
 import type { ProviderDefinition } from '../../../shared/catalog/types.ts';
@@ -20,9 +20,7 @@ export const keysOf = ({ keyFields }: ProviderDefinition, given: Section = {}) =
 
 /** A hash of the keys, by which two sets can be compared without storing the keys. */
 export const fingerprintKeys = ({ id }: ProviderDefinition, keys: Record<string, string>) =>
-  createHash('sha256')
-    .update(JSON.stringify([id, keys]))
-    .digest('hex');
+  hash('sha256', JSON.stringify([id, keys]));
 
 /**
  * Records that a provider accepted exactly these keys, since agents may spend money only with such

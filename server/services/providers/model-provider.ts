@@ -1,9 +1,5 @@
+import { lowerCaseOf } from '../../../shared/fields.ts';
 import type { GenerationProvider } from './provider.ts';
-
-export const normalizeModelId = (model: unknown) =>
-  String(model ?? '')
-    .trim()
-    .toLowerCase();
 
 /** The provider of a model id, with its display name. The first pattern that matches counts. */
 const FAMILIES: [pattern: RegExp, id: string, label: string][] = [
@@ -24,7 +20,7 @@ const FAMILIES: [pattern: RegExp, id: string, label: string][] = [
 ];
 
 const familyOf = (model: unknown) => {
-  const id = normalizeModelId(model);
+  const id = lowerCaseOf(model);
   return FAMILIES.find(([pattern]) => pattern.test(id));
 };
 
@@ -52,7 +48,7 @@ export function refuseModel(
   model: unknown,
   providers: readonly GenerationProvider[],
 ) {
-  const id = normalizeModelId(model);
+  const id = lowerCaseOf(model);
   if (isRemoved[type](id)) return `Model ${model} has been removed from Morlavex.`;
   const providerId = getProviderId(id);
   if (providerId === 'unknown') return undefined;

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { existsSync, rmSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
@@ -35,7 +35,7 @@ export const countRunningPictures = () => running.size;
  * same request returns the same picture, so that it isn't paid again if a later step fails.
  */
 export async function payForPicture({ libraryAssetsDir, wish, order }: PaidPicture) {
-  const name = createHash('sha256').update(JSON.stringify(wish)).digest('hex');
+  const name = hash('sha256', JSON.stringify(wish));
   const folder = join(libraryAssetsDir, 'unfinished');
   const [record, file] = [join(folder, `${name}.order`), join(folder, `${name}.png`)];
   const forget = () => {

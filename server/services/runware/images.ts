@@ -1,9 +1,8 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { hash, randomUUID } from 'node:crypto';
 import { Failure } from '../../../shared/failure.ts';
-import { lookUp } from '../../../shared/fields.ts';
+import { lookUp, lowerCaseOf } from '../../../shared/fields.ts';
 import { findImageModel } from '../../../shared/providers.ts';
 import { resolveProviderAspectRatio } from '../providers/aspect-ratio.ts';
-import { normalizeModelId } from '../providers/model-provider.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
 import { RUNWARE_IMAGE_MODELS } from './image-models.ts';
 import { orderFromRunware } from './order.ts';
@@ -11,7 +10,7 @@ import { sizeFor } from './sizes.ts';
 import { taskRecordFromPayload } from './tasks.ts';
 
 export const isRunwareImageModel = (modelId: string) =>
-  lookUp(RUNWARE_IMAGE_MODELS, normalizeModelId(modelId)) !== undefined;
+  lookUp(RUNWARE_IMAGE_MODELS, lowerCaseOf(modelId)) !== undefined;
 
 /** The number of pictures that Runware returns for an order. */
 export const countRunwareImages = (variations = 1) =>
@@ -37,7 +36,7 @@ export async function generateRunwareImage(request: Order<ImageAdapterRequest>) 
 
 async function toImageTask(request: Order<ImageAdapterRequest>) {
   const { modelId, prompt = '', imageBase64Array = [], variations } = request;
-  const id = normalizeModelId(modelId);
+  const id = lowerCaseOf(modelId);
   const entry = lookUp(RUNWARE_IMAGE_MODELS, id);
   if (!entry) throw new Failure(`Unsupported Runware image model: ${modelId}`);
   const { model, sizes, renderingSpeed, listedAs = id, aspectRatio = '1:1' } = entry;
@@ -53,8 +52,8 @@ async function toImageTask(request: Order<ImageAdapterRequest>) {
     supportedRatios: shapes,
     fallback: aspectRatio,
   });
-  const known = lookUp(sizes, normalizeModelId(request.resolution)) ?? Object.values(sizes)[0]!;
-  const quality = qualities.find((one) => one === normalizeModelId(request.imageQuality));
+  const known = lookUp(sizes, lowerCaseOf(request.resolution)) ?? Object.values(sizes)[0]!;
+  const quality = qualities.find((one) => one === lowerCaseOf(request.imageQuality));
   const settings = { ...(quality && { quality }), ...(renderingSpeed && { renderingSpeed }) };
   const referenceImages = images.slice(0, maxInputImages);
   return {
@@ -70,7 +69,7 @@ async function toImageTask(request: Order<ImageAdapterRequest>) {
 /** A task id made from the order's id, so that Runware never runs the same order twice. */
 export function stableTaskUUID(orderId?: string) {
   if (!orderId) return randomUUID();
-  const digest = createHash('sha256').update(orderId).digest('hex');
+  const digest = hash('sha256', orderId);
   const variant = '89ab'[Number.parseInt(digest[16]!, 16) % 4];
   return [
     digest.slice(0, 8),

@@ -1,5 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
-import { lookUp, textOf } from '../../../shared/fields.ts';
+import { lookUp, lowerCaseOf, textOf } from '../../../shared/fields.ts';
 import {
   findVideoModel,
   getVideoReferenceAudioLimit,
@@ -8,7 +8,6 @@ import {
   getVideoReferenceVideoLimit,
 } from '../../../shared/providers.ts';
 import { getClosestSupportedAspectRatio } from '../providers/aspect-ratio.ts';
-import { normalizeModelId } from '../providers/model-provider.ts';
 import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import { sortReferences } from '../providers/references.ts';
 import { sizeFor } from './sizes.ts';
@@ -26,7 +25,7 @@ const SMALL_WITH_REFERENCES = 'runware-grok-imagine-video-1-5';
  * The task for a video. Throws for requests that Runware would refuse, before they cost anything.
  */
 export function toRunwareVideoTask(request: VideoOrder) {
-  const id = normalizeModelId(request.modelId);
+  const id = lowerCaseOf(request.modelId);
   const entry = lookUp(RUNWARE_VIDEO_MODELS, id);
   if (!entry) throw new Failure(`Unsupported Runware video model: ${request.modelId}`);
   const { model, hasSound, isDraft } = entry;
@@ -116,7 +115,7 @@ function inputsAndSize(
   const { aspectRatios } = findVideoModel(id)!;
   const wanted = textOf(request.aspectRatio);
   const isAuto = /^(?:auto|adaptive)$/i.test(wanted);
-  const given = normalizeModelId(request.resolution);
+  const given = lowerCaseOf(request.resolution);
   const isSmaller = id === SMALL_WITH_REFERENCES && images.length > 0 && given === '1080p';
   const key = isSmaller ? '720p' : Object.hasOwn(sizes, given) ? given : Object.keys(sizes)[0]!;
   // Only one of resolution and size may be sent: Runware refuses both together.

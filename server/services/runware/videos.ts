@@ -1,8 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { lookUp } from '../../../shared/fields.ts';
+import { lookUp, lowerCaseOf } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
 import { durationFromEnvironment } from '../../utils/duration-from-environment.ts';
-import { normalizeModelId } from '../providers/model-provider.ts';
 import type { Order, VideoAdapterRequest } from '../providers/provider-adapter.ts';
 import { orderFromRunware, RUNWARE_TASK } from './order.ts';
 import { getRunwareTaskRecord, type RunwareTaskRecord, taskRecordFromPayload } from './tasks.ts';
@@ -10,7 +9,7 @@ import { RUNWARE_VIDEO_MODELS } from './video-models.ts';
 import { toRunwareVideoTask } from './video-request.ts';
 
 export const isRunwareVideoModel = (modelId: string) =>
-  lookUp(RUNWARE_VIDEO_MODELS, normalizeModelId(modelId)) !== undefined;
+  lookUp(RUNWARE_VIDEO_MODELS, lowerCaseOf(modelId)) !== undefined;
 
 const LONGEST_WAIT_MS = durationFromEnvironment('RUNWARE_VIDEO_MAX_WAIT_MS', 20 * 60_000, 1000);
 const FIRST_POLL_MS = durationFromEnvironment('RUNWARE_VIDEO_INITIAL_POLL_MS', 2000);

@@ -1,4 +1,4 @@
-import { createHash, randomBytes, randomUUID } from 'node:crypto';
+import { hash, randomBytes, randomUUID } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -89,7 +89,7 @@ async function begin(signIn: SignIn): Promise<XaiSignInStart> {
     client_id: clientId,
     redirect_uri: redirectUri,
     scope: SCOPE,
-    code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+    code_challenge: hash('sha256', verifier, 'base64url'),
     code_challenge_method: 'S256',
     state,
     nonce: randomUUID(),
