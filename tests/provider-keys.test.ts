@@ -140,6 +140,8 @@ test.each([
     await sandbox.addFault(CHECK, fault);
     const refused = { valid: false, error, isRefused: !stays };
     expect((await call('keys/validate', openai)).body).toEqual(refused);
+    expect(readLog()).toContain(`[API Keys] Validation failed for openai:" "${error}"`);
+    expect(readLog()).toMatch(/\[API Keys\] Stack:" ".*\bcheckKeys\b/);
     expect(Object.hasOwn(read('api-key-validations.json'), 'openai')).toBe(stays);
   },
 );

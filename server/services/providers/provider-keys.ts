@@ -13,7 +13,7 @@ import {
 import { isProviderKeyName } from '../../app-locals.ts';
 import { configFolder } from '../../application-folder.ts';
 import { changeSecretJson, type Section } from '../../utils/secret-json.ts';
-import { createKeyRemover } from './failures.ts';
+import { createKeyRemover, describeForLog } from './failures.ts';
 import { recordProviderValidation } from './key-validations.ts';
 import { judgeKey } from './key-verdict.ts';
 import type { GenerationProvider, GenerationSettings, ProviderKeys } from './provider.ts';
@@ -64,14 +64,17 @@ export function createProviderKeys(
         return { valid: true };
       } catch (error) {
         const { isRight, isRefused, reason = '' } = judgeKey(error, provider.label);
-        const shown = createKeyRemover({ ...settings, ...keys }).fromText(reason);
-        // The service's own words may name the account, so they are not logged.
-        console.error(`[API Keys] Check of ${provider.id} (${statusOf(error)}):`, shown);
+        const { fromText } = createKeyRemover({ ...settings, ...keys });
+        const shown = fromText(reason);
         if (isRight) {
           recordProviderValidation(provider.id, keys);
           return { valid: true, ...(shown && { notice: shown }) };
         }
         if (isRefused) forgetValidation(provider.id, keys);
+        console.error(`[API Keys] Validation failed for ${provider.id}:`, shown);
+        // The service's own words may name the account.
+        const stack = describeForLog(error).replace(messageOf(error), () => shown);
+        console.error('[API Keys] Stack:', fromText(stack));
         return { valid: false, error: shown || 'Validation failed', isRefused };
       }
     },
@@ -149,8 +152,6 @@ function describeKeys(names: GenerationProvider['keys'], settings: ProviderKeys)
   const masked = names.map((name) => [name, maskKey(settings[name])]);
   return { hasKeys: true, maskedKeys: Object.fromEntries(masked) };
 }
-
-const statusOf = (error: unknown) => (error as Failure).statusCode ?? (error as Error).name;
 
 function forgetValidation(providerId: string, keys: ProviderKeys) {
   try {
