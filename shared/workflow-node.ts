@@ -251,8 +251,6 @@ export interface GenerationInput {
 
 interface NodeProgress {
   status: NodeStatus;
-  /** It is in the queue until somebody starts it, and can be changed until then. */
-  isHeld?: boolean;
   errorMessage?: string;
   generationErrorDetails?: { providerId?: string; [field: string]: unknown };
   /** The id of the order that the node waits for, by which it recognises its own result. */
@@ -290,10 +288,6 @@ export const canRunNode = (node: WorkflowNode) => canGenerateNode(node) || node.
 
 export const isNodeAtWork = ({ status }: WorkflowNode) =>
   status === 'loading' || status === 'queued';
-
-/** Whether the node is generated as it was ordered, whatever is changed now. */
-export const isNodeOrdered = ({ status, isHeld }: WorkflowNode) =>
-  status === 'loading' || (status === 'queued' && !isHeld);
 
 export const isUploadedMediaNode = (node: WorkflowNode) =>
   Boolean(node.resultUrl) &&

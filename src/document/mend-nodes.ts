@@ -1,9 +1,6 @@
-import {
-  isNodeOrdered,
-  isUploadedMediaNode,
-  type WorkflowNode,
-} from '../../shared/workflow-node.ts';
+import { isUploadedMediaNode, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { findRepair } from './changes/find-repair.ts';
+import { isNodeOrdered } from './changes/ordered-nodes.ts';
 import { indexNodes } from './node-index.ts';
 import type { Canvas } from './store.ts';
 

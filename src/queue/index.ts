@@ -13,6 +13,7 @@ import { freezeFrame, saveMedia, trimAudio, trimVideo } from '../backend/media.t
 import { queueStorage } from '../backend/queue-storage.ts';
 import { holdQueue, takeLeftQueues } from '../backend/shell.ts';
 import { refuseOrder } from '../document/changes/node-order.ts';
+import { letQueueAnswer } from '../document/changes/ordered-nodes.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
 import { canvas, useNodes } from '../document/store.ts';
@@ -39,7 +40,7 @@ import { currentSync, syncWithOtherTabs } from '../workflow/other-tabs.ts';
 import { isNodeGenerationBlocked, USE_EXAMPLE_PROMPT } from './generation-gate.ts';
 import { createQueue } from './queue.ts';
 import { isExecuting, type QueueJob } from './queue-job.ts';
-import { describeWait, type Wait } from './queue-waits.ts';
+import { describeWait, isHeld, type Wait } from './queue-waits.ts';
 import { describeWaiting, findWaitingElsewhere } from './waiting-elsewhere.ts';
 
 export { useLiveStatus } from '../generation/live-status.ts';
@@ -133,6 +134,8 @@ export const generationQueue = createQueue(
   queueStorage,
 );
 
+letQueueAnswer((nodeId) => isHeld(nodeId, generationQueue.store.getState().jobs));
+
 generationQueue.store.subscribe(({ workflowId }, before) => {
   if (workflowId !== before.workflowId) holdQueue(workflowId);
 });
@@ -175,9 +178,9 @@ const { triggerQueue, cancelQueueNode } = generationQueue;
 
 /** Whether a lesson blocks one of the nodes. If so, a note says how to continue. */
 function isBlockedByLesson(nodeIds: readonly string[]) {
-  const isHeld = nodeIds.some(isNodeGenerationBlocked);
-  if (isHeld) showNote(`${USE_EXAMPLE_PROMPT}.`);
-  return isHeld;
+  const isBlocked = nodeIds.some(isNodeGenerationBlocked);
+  if (isBlocked) showNote(`${USE_EXAMPLE_PROMPT}.`);
+  return isBlocked;
 }
 
 /** The nodes with valid settings and inputs. The cards of all others show what is wrong. */

@@ -70,6 +70,10 @@ function attemptsIn(jobs: readonly QueueJob[]) {
   return attempts;
 }
 
+/** Whether the node is in the queue until somebody starts it, and can be changed until then. */
+export const isHeld = (nodeId: string, jobs: readonly QueueJob[]) =>
+  attemptsIn(jobs).get(nodeId)?.find(isLive)?.held === true;
+
 export function describeWait(
   nodeId: string,
   jobs: readonly QueueJob[],

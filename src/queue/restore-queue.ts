@@ -49,14 +49,10 @@ export function restoreQueue(
   const patches = new Map<string, NodePatch>();
   // A queued node without a job would wait forever.
   for (const node of nodes) if (node.status === 'queued') patches.set(node.id, restingPatch(node));
-  for (const { nodeId, held } of jobs.filter(isLive)) {
+  for (const { nodeId } of jobs.filter(isLive)) {
     const node = index.get(nodeId);
     // Saving has marked the variations as failed that were being generated.
-    patches.set(nodeId, {
-      ...(node && withoutVariations(node)),
-      status: 'queued',
-      isHeld: held || undefined,
-    });
+    patches.set(nodeId, { ...(node && withoutVariations(node)), status: 'queued' });
   }
   return { state: { jobs, runs }, patches };
 }

@@ -77,7 +77,7 @@ export function createWorkflowNodeSanitizer({ imagesDir, videosDir, logger = con
   };
 }
 
-function settle({ errorMessage, generationStartTime, isHeld, ...node }: Node) {
+function settle({ errorMessage, generationStartTime, ...node }: Node) {
   const hasResult =
     Boolean(node.resultUrl) || (Array.isArray(node.resultUrls) && node.resultUrls.length > 0);
   const settled: Node = { ...node, status: hasResult ? 'success' : 'idle' };

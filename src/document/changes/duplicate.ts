@@ -32,7 +32,6 @@ const RESULTS: readonly (keyof NodePatch)[] = [
   'fittedWidth',
 ];
 const PROGRESS: readonly (keyof NodePatch)[] = [
-  'isHeld',
   'errorMessage',
   'generationErrorDetails',
   'generationJobId',

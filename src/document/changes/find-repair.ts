@@ -1,6 +1,6 @@
 import { asChosen, hasModel } from '../../../shared/models/node-choice.ts';
 import { repairNode } from '../../../shared/models/repair-node.ts';
-import { isNodeOrdered, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { chooseModelFor } from '../../models/model-settings.ts';
 import { findUsualModel } from '../../models/start-model.ts';
 import { getConnectedInputs } from '../inputs/connected-inputs.ts';
@@ -8,6 +8,7 @@ import type { NodeIndex } from '../node-index.ts';
 import { showsVideoFrame } from '../results/video-moment.ts';
 import { getNodeFeed } from './node-feed.ts';
 import { completeNodeSettings } from './node-order.ts';
+import { isNodeOrdered } from './ordered-nodes.ts';
 
 /**
  * The changes that the node needs to be generated. Running generations keep their settings, freeze frames

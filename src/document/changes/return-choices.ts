@@ -2,13 +2,13 @@ import { pickModelSettings, type SettingOf } from '../../../shared/generation-se
 import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import { asChosen, withNewChoice } from '../../../shared/models/node-choice.ts';
 import {
-  isNodeOrdered,
   isUploadedMediaNode,
   type NodePatch,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { findRepair } from './find-repair.ts';
+import { isNodeOrdered } from './ordered-nodes.ts';
 
 /**
  * Gives nodes back the model and the settings that were chosen for them, as soon as they can have them:

@@ -245,7 +245,6 @@ const fields = {
   referenceSourceNodeId: label,
   referenceSourcePrompt: text,
 
-  isHeld: flag,
   errorMessage: text,
   generationErrorDetails: optional(errorDetails),
   generationJobId: label,

@@ -5,7 +5,7 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
  * contain no generations that are still running.
  */
 export function keepRun(shown: WorkflowNode, saved: WorkflowNode): WorkflowNode {
-  if (shown.status === 'queued') return { ...saved, status: 'queued', isHeld: shown.isHeld };
+  if (shown.status === 'queued') return { ...saved, status: 'queued' };
   const { status, generationJobId, generationStartTime, imageVariations, carouselIndex } = shown;
   // The note that another window has ordered it is not saved with the project.
   const isNoted = status === 'error' && saved.status === 'idle';

@@ -18,7 +18,7 @@ export const addJobs = (queue: QueueState, { run, jobs }: QueueAddition): QueueS
     : queue;
 
 export const showAsQueued = ({ jobs }: QueueAddition): QueueChange[] =>
-  jobs.map(({ nodeId, held }) => changeNode(nodeId, { ...WAITING, isHeld: held || undefined }));
+  jobs.map(({ nodeId }) => changeNode(nodeId, WAITING));
 
 /** Lets held jobs start, with the current settings of their nodes. */
 export const releaseJobs = (
@@ -29,8 +29,5 @@ export const releaseJobs = (
     const job = jobs.get(jobId);
     const node = nodes.get(job?.nodeId ?? '');
     if (!node || job?.status !== 'queued') return [];
-    return [
-      changeJob(job, { held: false, releasedBy: run.runId, ...readInputs(node) }),
-      changeNode(node.id, { isHeld: undefined }),
-    ];
+    return changeJob(job, { held: false, releasedBy: run.runId, ...readInputs(node) });
   });
