@@ -253,7 +253,10 @@ function arrange(
   alignment: GroupAlignment,
 ): CanvasDocument {
   const wanted = new Set(ids);
-  const members = document.nodes.filter(({ id }) => wanted.has(id));
+  // They lay side by side at their whole size, off what some of them were made narrower for.
+  const members = document.nodes
+    .filter(({ id }) => wanted.has(id))
+    .map((node) => ({ ...node, fittedWidth: undefined }));
   if (members.length === 0) return document;
   const places = arrangeNodes(members, alignment, indexNodes(document.nodes));
   const arranged = members.map((node) => ({ ...node, ...places.get(node.id) }));
@@ -263,7 +266,7 @@ function arrange(
     document,
     mapNodes(document.nodes, wanted, ({ id }) => {
       const { x, y } = placed.get(id)!;
-      return { x, y };
+      return { x, y, fittedWidth: undefined };
     }),
   );
 }

@@ -61,12 +61,7 @@ export function resetGenerationState(node: WorkflowNode): WorkflowNode {
 /** A copy of the node with its results. A running generation belongs to the original and is left out. */
 export function copyWithResults(node: WorkflowNode): WorkflowNode {
   // With the connections of a stack, splitting the copy would affect the original's pictures.
-  const kept = without(node, [
-    'generationJobId',
-    'generationStartTime',
-    'imageArrayConnections',
-    'fittedWidth',
-  ]);
+  const kept = without(node, ['generationJobId', 'generationStartTime', 'imageArrayConnections']);
   if (!isNodeAtWork(node)) return kept;
   return {
     ...without({ ...kept, ...withoutVariations(node) }, ['imageVariations', ...PROGRESS]),

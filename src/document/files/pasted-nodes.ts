@@ -2,16 +2,17 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { copyWithResults } from '../changes/duplicate.ts';
 import { createNodeId } from '../node-id.ts';
 import { indexNodes } from '../node-index.ts';
+import { fitCards } from '../places/fit-cards.ts';
 import { getNodesBounds } from '../places/node-size.ts';
 import type { CanvasPoint } from '../places/points.ts';
 
 /**
  * Copies of nodes for pasting, with new ids. They keep the connections between them, but none to other
- * nodes.
+ * nodes, and are only as narrow as those that are copied with them ask for.
  */
-export function remapPastedNodes(nodes: readonly WorkflowNode[]): WorkflowNode[] {
+export function remapPastedNodes(nodes: readonly WorkflowNode[]): readonly WorkflowNode[] {
   const newIds = new Map(nodes.map(({ id }) => [id, createNodeId()]));
-  return nodes.map((original) => {
+  const copies = nodes.map((original): WorkflowNode => {
     const { calloutCode, groupId, ...node } = structuredClone(copyWithResults(original));
     return {
       ...replaceLinkedIds(node, (id) => newIds.get(id)),
@@ -19,6 +20,7 @@ export function remapPastedNodes(nodes: readonly WorkflowNode[]): WorkflowNode[]
       ...(node.type === 'Text' && { textMode: 'editing' }),
     };
   });
+  return fitCards(copies, []);
 }
 
 /** Replaces the ids of all linked nodes. Links for which `nameOf` returns nothing are removed. */

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
+import { applyChanges, EMPTY_DOCUMENT } from '../document.ts';
+import { remapPastedNodes } from '../files/pasted-nodes.ts';
 import { fitCards } from './fit-cards.ts';
+import { getNodeBoxes } from './node-size.ts';
+import { boxesMeet } from './points.ts';
 
 const at = (x: number, y: number) => makeNode(`${x} ${y}`, 'Image', { x, y, customWidth: 400 });
 const UPRIGHT = { resultUrl: '/a', resultAspectRatio: '1/2' };
@@ -39,3 +43,28 @@ test('it is as wide as before once its reason has gone', () => {
   expect(follow([tall, below], [{ ...tall, customWidth: 300 }, below])).toEqual([160, undefined]);
   expect(follow([tall, below], [tall, { ...below, y: 200 }])).toEqual([160, 160]);
 });
+
+test('a copy is as narrow as the card only with what lies below it', () => {
+  const narrow = { ...card, ...UPRIGHT, fittedWidth: 160 };
+  const widths = (...nodes: WorkflowNode[]) =>
+    remapPastedNodes(nodes).map(({ fittedWidth }) => fittedWidth);
+  expect(widths(narrow, below)).toEqual([160, undefined]);
+  expect(widths(narrow)).toEqual([undefined]);
+});
+
+test.each(['grid', 'row'] as const)(
+  'narrow cards in a %s have room for their whole size',
+  (alignment) => {
+    const narrow = [0, 180, 360, 540].map((x) => ({ ...at(x, 0), ...UPRIGHT, fittedWidth: 160 }));
+    const nodes = [...narrow, below];
+    const ids = narrow.map(({ id }) => id);
+    const arranged = applyChanges({ ...EMPTY_DOCUMENT, nodes }, [
+      { kind: 'arrange', ids, alignment },
+    ]);
+    const boxes = getNodeBoxes(fitCards(arranged.nodes, nodes));
+    expect(boxes.slice(0, 4).map(({ left, right }) => right - left)).toEqual([400, 400, 400, 400]);
+    expect(
+      boxes.filter((box) => boxes.some((other) => other !== box && boxesMeet(box, other))),
+    ).toEqual([]);
+  },
+);
