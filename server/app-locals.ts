@@ -23,6 +23,10 @@ const PROVIDER_KEYS = {
 
 export type ProviderKeyName = keyof typeof PROVIDER_KEYS;
 
+/** The key that the environment holds under one of its names. */
+export const keyInEnvironment = (name: ProviderKeyName, environment: NodeJS.ProcessEnv) =>
+  PROVIDER_KEYS[name].map((variable) => environment[variable]).find(Boolean);
+
 export const isProviderKeyName = (name: string): name is ProviderKeyName =>
   Object.hasOwn(PROVIDER_KEYS, name);
 
@@ -44,9 +48,9 @@ export function createAppLocals(
     VIDEOS_DIR: join(libraryDir, 'videos'),
     AUDIOS_DIR: join(libraryDir, 'audios'),
   };
-  for (const [name, variables] of Object.entries(PROVIDER_KEYS)) {
-    const key = variables.map((variable) => environment[variable]).find(Boolean);
-    if (key) appLocals[name as ProviderKeyName] = key;
+  for (const name of Object.keys(PROVIDER_KEYS).filter(isProviderKeyName)) {
+    const key = keyInEnvironment(name, environment);
+    if (key) appLocals[name] = key;
   }
   loadSavedKeys(join(configDir, 'api-keys.json'), appLocals, environment);
   return appLocals;

@@ -1,14 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import type { ProviderKeyName } from './app-locals.ts';
 import { warnOfMissingKeys } from './missing-keys.ts';
 
 afterEach(() => vi.restoreAllMocks());
 
 test('warns of the missing keys of the services that there are', () => {
   const said = vi.spyOn(console, 'error').mockImplementation(() => {});
-  const providers = ['fal', 'openrouter', 'openai', 'kling'].map((id) => ({ id }));
-  warnOfMissingKeys(providers, { OPENROUTER_KEY: 'key', KLING_ACCESS_KEY: 'key' });
+  const keys: ProviderKeyName[] = ['FAL_API_KEY', 'OPENROUTER_API_KEY', 'OPENAI_API_KEY'];
+  warnOfMissingKeys([{ keys }], { OPENROUTER_KEY: 'key' });
   expect(said.mock.calls.flat()).toEqual([
-    'SERVER WARNING: KLING_ACCESS_KEY or KLING_SECRET_KEY not set. Kling AI models will not work.',
     'SERVER WARNING: OPENAI_API_KEY not set. OpenAI GPT Image models will not work.',
     'SERVER WARNING: FAL_API_KEY not set. Fal AI models will not work.',
   ]);

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createAppLocals } from '../server/app-locals.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
-import { film, PNG, record } from '../server/testing/media-samples.ts';
+import { PNG, recordMp4 } from '../server/testing/media-samples.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../shared/services/paid-request.ts';
 import { startBackend } from './kit/backend.ts';
 import { countRequests } from './kit/count-requests.ts';
@@ -110,7 +110,7 @@ const SERVICES: Service[] = [
   { model: 'gemini-omni', order: 'POST /gemini/v1beta/interactions' },
 ];
 
-const CLIP = `data:video/mp4;base64,${record(...film('red'), '-movflags', 'frag_keyframe+empty_moov', '-f', 'mp4', 'pipe:1').toString('base64')}`;
+const CLIP = `data:video/mp4;base64,${recordMp4().toString('base64')}`;
 
 const KEY = 'secret-of-ada-4711';
 const KEYS = Object.fromEntries(

@@ -1,3 +1,5 @@
+import { isObject } from '../../shared/fields.ts';
+import { parseJson } from '../../shared/parse-json.ts';
 import { type Fields, Refusal } from '../http/call.ts';
 import type { Message } from './messages.ts';
 
@@ -43,7 +45,7 @@ function checkMessages(messages: readonly Message[]) {
 
 function openCalls({ tool_calls: calls = [] }: Message, at: string) {
   for (const { function: called } of calls) {
-    if (!isObject(parse(called.arguments ?? ''))) {
+    if (!isObject(parseJson(called.arguments))) {
       refuse(`${at}: the arguments of ${called.name} are not a JSON object`);
     }
   }
@@ -78,15 +80,4 @@ function checkTools(tools: unknown, choice: unknown) {
   });
   const chosen = isObject(choice) ? (choice.function as Fields | undefined)?.name : undefined;
   if (isObject(choice) && !names.includes(chosen)) refuse(`tool_choice ${chosen} is not in tools`);
-}
-
-const isObject = (value: unknown): value is Fields =>
-  typeof value === 'object' && value !== null && !Array.isArray(value);
-
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
 }

@@ -1,13 +1,18 @@
 import { z } from 'zod';
 import { type Fields, Refusal } from '../http/call.ts';
 
-export const GOOGLE_STATES: Record<number, string> = {
+const STATES: Record<number, string> = {
   400: 'INVALID_ARGUMENT',
   403: 'PERMISSION_DENIED',
   404: 'NOT_FOUND',
   429: 'RESOURCE_EXHAUSTED',
   503: 'UNAVAILABLE',
 };
+
+/** An error in the form of Google's services. */
+export const wordGoogleRefusal = ({ status: code, message }: Refusal) => ({
+  error: { code, message, status: STATES[code] ?? 'UNKNOWN' },
+});
 
 const text = z.string().min(1);
 const list = (values: string) => z.enum(values.split(' '));

@@ -106,6 +106,8 @@ export async function sizeOf(picture: Buffer): Promise<Size> {
   return autoOrient;
 }
 
+export const toJpeg = async (picture: Buffer) => (await sharp(picture)).jpeg().toBuffer();
+
 /**
  * Keeps an oval in the middle and makes the rest transparent, as if the background were removed.
  */

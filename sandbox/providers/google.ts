@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
-import { GOOGLE_STATES, type Part, readInteractionOrder } from '../gateway/google-requests.ts';
+import { type Part, readInteractionOrder, wordGoogleRefusal } from '../gateway/google-requests.ts';
+import { toJpeg } from '../gateway/pictures.ts';
 import { Answer, type Call, type Fields, Refusal } from '../http/call.ts';
 import { answerTextQuestion } from './google-texts.ts';
 import type { ProviderStandIn } from './provider-stand-in.ts';
@@ -184,11 +185,8 @@ export function standInForGoogle(studio: MediaStudio): ProviderStandIn {
     return fileAddress(call, id);
   }
 
-  async function readAsJpeg(path: string) {
-    const { default: sharp } = await import('sharp');
-    const picture = await sharp(studio.open(path)!.bytes).jpeg().toBuffer();
-    return picture.toString('base64');
-  }
+  const readAsJpeg = async (path: string) =>
+    (await toJpeg(studio.open(path)!.bytes)).toString('base64');
 
   return {
     settings: { MORLAVEX_GEMINI_API_URL: '/gemini' },
@@ -219,9 +217,7 @@ export function standInForGoogle(studio: MediaStudio): ProviderStandIn {
             return { models: [] };
           },
         },
-        wordRefusal: ({ status: code, message }) => ({
-          error: { code, message, status: GOOGLE_STATES[code] ?? 'UNKNOWN' },
-        }),
+        wordRefusal: wordGoogleRefusal,
       },
     ],
   };

@@ -1,7 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { type Call, type Fields, Refusal } from '../http/call.ts';
 import type { ProviderStandIn } from './provider-stand-in.ts';
-import { isFilled, isFlag, isText, isWholeBetween, refuseUnknownFields } from './strict.ts';
+import {
+  isAddress,
+  isFilled,
+  isFlag,
+  isText,
+  isWholeBetween,
+  refuseUnknownFields,
+} from './strict.ts';
 import {
   addressOf,
   clipSize,
@@ -12,7 +19,6 @@ import {
 
 type Rules = Parameters<typeof refuseUnknownFields>[1];
 
-const isAddress = (value: unknown) => /^https?:\/\//.test(`${value}`);
 const areAddresses = (least: number, most: number) => (value: unknown) =>
   Array.isArray(value) &&
   value.length >= least &&

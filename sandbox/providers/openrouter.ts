@@ -8,6 +8,7 @@ import {
   isObject,
   isText,
   isWholeBetween,
+  pictureIn,
   refuseUnknownFields,
 } from './strict.ts';
 import {
@@ -127,7 +128,7 @@ export function standInForOpenRouter(studio: MediaStudio): ProviderStandIn {
 
 function readMedia({ type, image_url: image }: Fields) {
   const { url } = (image ?? {}) as Fields;
-  const [, data] = /^data:image\/[^,]+;base64,(.+)$/s.exec(String(url)) ?? [];
-  if (type === 'image_url' && data) return Buffer.from(data, 'base64');
+  const picture = pictureIn(url);
+  if (type === 'image_url' && picture) return picture;
   throw new Refusal(400, 'Invalid image input');
 }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { type Call, type Fields, Refusal } from '../http/call.ts';
 import type { ProviderStandIn } from './provider-stand-in.ts';
 import {
+  isAddress,
   isFilled,
   isFlag,
   isObject,
@@ -19,7 +20,6 @@ import {
 
 const RATIO = /^(?:auto|Auto|adaptive|[\d.]+[:x][\d.]+)$/;
 const isRatio = (value: unknown) => RATIO.test(`${value}`);
-const isAddress = (value: unknown) => /^https?:\/\//.test(`${value}`);
 const areAddresses = (value: unknown) => Array.isArray(value) && value.every(isAddress);
 
 /** The rules for all fields. Media must be given as addresses, not as data. */

@@ -1,11 +1,11 @@
 import { type Call, type Fields, Refusal } from '../http/call.ts';
 import type { ProviderStandIn } from './provider-stand-in.ts';
 import {
-  isFilled,
   isFlag,
   isObject,
   isText,
   isWholeBetween,
+  pictureIn,
   refuseUnknownFields,
 } from './strict.ts';
 import { addressOf, type MediaStudio, type ReadOrderState } from './studio.ts';
@@ -125,6 +125,5 @@ const refuse = (code: string, message: string, taskUUID: string) =>
 /** All pictures in the fields of a task, at any depth. */
 function picturesIn(value: unknown): Buffer[] {
   if (isObject(value)) return Object.values(value as Fields).flatMap(picturesIn);
-  const [, data] = /^data:image\/[^,]+;base64,(.+)$/s.exec(isFilled(value) ? `${value}` : '') ?? [];
-  return data ? [Buffer.from(data, 'base64')] : [];
+  return [pictureIn(value) ?? []].flat();
 }

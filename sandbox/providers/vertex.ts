@@ -1,6 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as pause } from 'node:timers/promises';
-import { GOOGLE_STATES, type Model, readInlineInteraction } from '../gateway/google-requests.ts';
+import {
+  type Model,
+  readInlineInteraction,
+  wordGoogleRefusal,
+} from '../gateway/google-requests.ts';
 import { drawPicture } from '../gateway/pictures.ts';
 import { type Call, type Fields, Refusal } from '../http/call.ts';
 import type { ProviderStandIn } from './provider-stand-in.ts';
@@ -200,9 +204,7 @@ export function standInForVertex(studio: MediaStudio): ProviderStandIn {
             return { name: `publishers/google/models/${call.params.model}` };
           },
         },
-        wordRefusal: ({ status: code, message }) => ({
-          error: { code, message, status: GOOGLE_STATES[code] ?? 'UNKNOWN' },
-        }),
+        wordRefusal: wordGoogleRefusal,
       },
     ],
   };

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { drawPicture } from '../gateway/pictures.ts';
+import { drawPicture, toJpeg } from '../gateway/pictures.ts';
 import { type Call, type Fields, Refusal } from '../http/call.ts';
 import type { ProviderStandIn } from './provider-stand-in.ts';
 import {
@@ -8,6 +8,7 @@ import {
   isObject,
   isText,
   isWholeBetween,
+  pictureIn,
   refuseUnknownFields,
 } from './strict.ts';
 import {
@@ -137,13 +138,8 @@ export function standInForXai(studio: MediaStudio): ProviderStandIn {
   };
 }
 
-async function toJpeg(picture: Buffer) {
-  const { default: sharp } = await import('sharp');
-  return sharp(picture).jpeg().toBuffer();
-}
-
 function readMedia(url: unknown) {
-  const [, data] = /^data:image\/[^,]+;base64,(.+)$/s.exec(String(url)) ?? [];
-  if (data) return Buffer.from(data, 'base64');
+  const picture = pictureIn(url);
+  if (picture) return picture;
   throw new Refusal(400, 'The image is no data URL');
 }

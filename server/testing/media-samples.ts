@@ -16,3 +16,16 @@ export const tone = (seconds = 1) => ['-f', 'lavfi', '-i', `sine=duration=${seco
 /** Writes a test recording with FFmpeg. The extension of the path decides about the format. */
 export const record = (...options: string[]) =>
   execFileSync('ffmpeg', ['-loglevel', 'error', '-y', ...options]);
+
+/** A film of one second as the bytes of an MP4 file. */
+export const recordMp4 = () =>
+  record(
+    ...film('red'),
+    '-pix_fmt',
+    'yuv420p',
+    '-movflags',
+    'frag_keyframe+empty_moov',
+    '-f',
+    'mp4',
+    'pipe:1',
+  );

@@ -8,5 +8,3 @@ export const cloudBaseUrl = (given?: string) =>
   [given, process.env.APP_BACKEND_BASE_URL, process.env.APP_CLOUD_BASE_URL]
     .map(withoutTrailingSlashes)
     .find(Boolean) ?? '';
-
-export { withoutTrailingSlashes };

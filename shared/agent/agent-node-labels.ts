@@ -101,6 +101,18 @@ function labelOnCanvas(node: Fields) {
   return label;
 }
 
+const describeNode = (
+  node: Fields,
+  nodeId: string | undefined,
+  models: ReadonlyMap<string, string>,
+): AgentToolNodeLabel => ({
+  label: labelOnCanvas(node),
+  type: filledTextOf(node.type) ?? 'Node',
+  modelLabel: models.get(modelOf(node)),
+  nodeId,
+  calloutCode: filledTextOf(node.calloutCode),
+});
+
 function labelNodes(canvasContext: Fields) {
   const models = modelNames(canvasContext);
   const labels = new Map<string, AgentToolNodeLabel>();
@@ -109,13 +121,7 @@ function labelNodes(canvasContext: Fields) {
   for (const node of listOf(canvasContext.nodes).map(fieldsOf)) {
     const nodeId = filledTextOf(node.id);
     if (!nodeId) continue;
-    const label = {
-      label: labelOnCanvas(node),
-      type: filledTextOf(node.type) ?? 'Node',
-      modelLabel: models.get(modelOf(node)),
-      nodeId,
-      calloutCode: filledTextOf(node.calloutCode),
-    };
+    const label = describeNode(node, nodeId, models);
     labels.set(nodeId, label);
     for (const name of [node.title, node.calloutCode].map(textOf)) byName.set(name, label);
   }
@@ -154,13 +160,7 @@ export function noteToolCallLabels(
       const clientRef = filledTextOf(entry.clientRef);
       if (!clientRef) continue;
       const nodeId = filledTextOf(fieldsOf(createdNodeIds)[clientRef]);
-      const label = {
-        label: shownNodeLabel(entry),
-        type: filledTextOf(entry.type) ?? 'Node',
-        modelLabel: models.get(modelOf(entry)),
-        nodeId,
-        calloutCode: filledTextOf(entry.calloutCode),
-      };
+      const label = describeNode(entry, nodeId, models);
       labels.set(clientRef, label);
       if (nodeId) labels.set(nodeId, label);
     }

@@ -1,9 +1,9 @@
-import { Failure } from '../../../shared/failure.ts';
 import { FAL_NEEDS_ADMIN_KEY, type ProviderBalance } from '../../../shared/provider-keys.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { askWithKey } from '../providers/ask-with-key.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
 import { createProviderGenerationMetadata } from '../providers/provider-generation.ts';
+import { requireCredential } from '../providers/require-credential.ts';
 import {
   cancelFalTask,
   type FalResult,
@@ -77,11 +77,11 @@ function describeTask(modelId: string, { taskId, providerTaskKind, draftId }: Fa
   };
 }
 
-async function checkFalKey(key = '') {
-  if (!key.trim()) throw new Failure('Missing Fal AI key');
+async function checkFalKey(given?: string) {
+  const key = requireCredential(given, 'Missing Fal AI key');
   // The queue can't check a key without a task, so the list of models is requested.
   await askWithKey(falAddress('api', '/v1/models?limit=1'), {
-    headers: { Authorization: `Key ${key.trim()}` },
+    headers: { Authorization: `Key ${key}` },
     describeRefusal: (status, reason) =>
       status === 401 || status === 403
         ? 'Invalid Fal AI key'

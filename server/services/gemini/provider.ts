@@ -115,9 +115,9 @@ async function aspectRatioFor(request: ImageAdapterRequest) {
   return resolveProviderAspectRatio({ aspectRatio, imageInputs: images, supportedRatios });
 }
 
-async function checkGeminiKey(key = '') {
-  if (!key.trim()) throw new Failure('Missing Google API key');
-  const address = withKey(googleApiAddress('/v1/models?pageSize=1'), key.trim());
+async function checkGeminiKey(given?: string) {
+  const key = requireCredential(given, 'Missing Google API key');
+  const address = withKey(googleApiAddress('/v1/models?pageSize=1'), key);
   const signal = AbortSignal.timeout(KEY_CHECK_TIMEOUT_MS);
   const response = await fetchGoogleApi(address, { signal });
   const { ok, status } = response;

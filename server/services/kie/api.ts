@@ -1,7 +1,7 @@
 import type { FormData } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, numberOf, textOf } from '../../../shared/fields.ts';
-import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
+import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { askService, previewOf } from '../providers/ask-service.ts';
 
 const addressFrom = (setting: string, otherwise: string) =>

@@ -1,4 +1,3 @@
-import { Failure } from '../../../shared/failure.ts';
 import { withoutUndefined } from '../../../shared/fields.ts';
 import { CREDITS } from '../../../shared/provider-keys.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
@@ -17,8 +16,7 @@ export const kie: GenerationProvider = {
   credential: ({ KIE_API_KEY }) =>
     requireCredential(KIE_API_KEY, 'Kie API key not configured. Add KIE_API_KEY to .env'),
   async checkKeys({ KIE_API_KEY }) {
-    const key = KIE_API_KEY?.trim();
-    if (!key) throw new Failure('Missing Kie API key');
+    const key = requireCredential(KIE_API_KEY, 'Missing Kie API key');
     await readKieCredits(key);
   },
   async readBalance({ KIE_API_KEY = '' }) {

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { fetch, ProxyAgent } from 'undici';
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { LinkImportProgress } from '../../../shared/link-downloads.ts';
-import { film, PNG, record } from '../../testing/media-samples.ts';
+import { PNG, recordMp4 } from '../../testing/media-samples.ts';
 import { serveSmallWeb, type WebPage } from '../../testing/small-web.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { startPublicProxy } from '../../utils/public-proxy.ts';
@@ -15,16 +15,7 @@ import { fetchLinkPreview } from './preview.ts';
 afterEach(() => vi.unstubAllEnvs());
 
 const png = Buffer.from(PNG.split(',').at(-1)!, 'base64');
-const clip = record(
-  ...film('red'),
-  '-pix_fmt',
-  'yuv420p',
-  '-movflags',
-  'frag_keyframe+empty_moov',
-  '-f',
-  'mp4',
-  'pipe:1',
-);
+const clip = recordMp4();
 
 async function openLibrary(pages: Record<string, WebPage> = {}) {
   const web = await serveSmallWeb(pages);

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { type AddressInfo, createServer } from 'node:net';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { film, record } from '../../testing/media-samples.ts';
+import { recordMp4 } from '../../testing/media-samples.ts';
 import { serveSmallWeb } from '../../testing/small-web.ts';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { createLibraryFolders, mediaFoldersOf } from '../library/library-dir.ts';
@@ -38,16 +38,7 @@ async function openSite(inside: string) {
     body: `<title>Boats</title><video src="${source}"></video>`,
   });
   const list = `#EXTM3U\n#EXT-X-TARGETDURATION:2\n#EXTINF:1,\nhttp://${inside}/a.ts\n#EXT-X-ENDLIST\n`;
-  const clip = record(
-    ...film('red'),
-    '-pix_fmt',
-    'yuv420p',
-    '-movflags',
-    'frag_keyframe+empty_moov',
-    '-f',
-    'mp4',
-    'pipe:1',
-  );
+  const clip = recordMp4();
   const web = await serveSmallWeb((path) => {
     if (path === '/clip.mp4') return { type: 'video/mp4', body: clip };
     if (path === '/list.m3u8') return { type: 'application/x-mpegurl', body: list };

@@ -1,4 +1,3 @@
-import { Failure } from '../../../shared/failure.ts';
 import { isAutoAspectRatio } from '../library/imageHelpers.ts';
 import { askWithKey } from '../providers/ask-with-key.ts';
 import { inferOpenAICustomSizeFromImageInputs } from '../providers/aspect-ratio.ts';
@@ -14,8 +13,7 @@ export const openai: GenerationProvider = {
   credential: ({ OPENAI_API_KEY }) =>
     requireCredential(OPENAI_API_KEY, 'OpenAI API key not configured. Add OPENAI_API_KEY to .env'),
   async checkKeys({ OPENAI_API_KEY }) {
-    const key = OPENAI_API_KEY?.trim();
-    if (!key) throw new Failure('Missing OpenAI API key');
+    const key = requireCredential(OPENAI_API_KEY, 'Missing OpenAI API key');
     await askWithKey(openaiAddress('/models'), { headers: { Authorization: `Bearer ${key}` } });
   },
   images: {

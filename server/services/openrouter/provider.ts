@@ -1,4 +1,3 @@
-import { Failure } from '../../../shared/failure.ts';
 import { askWithKey } from '../providers/ask-with-key.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
 import { createProviderGenerationMetadata } from '../providers/provider-generation.ts';
@@ -19,8 +18,7 @@ export const openrouter: GenerationProvider = {
       'OpenRouter API key not configured. Add OPENROUTER_API_KEY to .env',
     ),
   async checkKeys({ OPENROUTER_API_KEY }) {
-    const key = OPENROUTER_API_KEY?.trim();
-    if (!key) throw new Failure('Missing OpenRouter API key');
+    const key = requireCredential(OPENROUTER_API_KEY, 'Missing OpenRouter API key');
     await askWithKey(openRouterAddress('/key'), { headers: { Authorization: `Bearer ${key}` } });
   },
   readBalance: ({ OPENROUTER_API_KEY }) => readOpenRouterBalance(OPENROUTER_API_KEY),

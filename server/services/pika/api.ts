@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { asObject, type Fields, fieldsOf, lookUp, textOf } from '../../../shared/fields.ts';
-import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
+import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { askService } from '../providers/ask-service.ts';
 
 /** Whether the service's address is set. It has no default, since Pika hasn't published one. */

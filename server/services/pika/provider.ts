@@ -17,8 +17,7 @@ export const pika: GenerationProvider = {
       'Pika API key not configured. Add PIKA_API_KEY in provider settings.',
     ),
   async checkKeys({ PIKA_API_KEY }) {
-    const key = PIKA_API_KEY?.trim();
-    if (!key) throw new Failure('Missing Pika API key');
+    const key = requireCredential(PIKA_API_KEY, 'Missing Pika API key');
     const job = '/jobs/morlavex-key-check';
     const { ok, json, statusCode } = await sendToPika(job, { apiKey: key });
     // Only with a valid key does Pika answer that the job doesn't exist.

@@ -1,6 +1,6 @@
-import { Failure } from '../../../shared/failure.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
 import { createProviderGenerationMetadata } from '../providers/provider-generation.ts';
+import { requireCredential } from '../providers/require-credential.ts';
 import { getRunwareAccountDetails, requireRunwareKey, validateRunwareApiKey } from './account.ts';
 import { countRunwareImages, generateRunwareImage, isRunwareImageModel } from './images.ts';
 import { RUNWARE_TASK } from './order.ts';
@@ -13,8 +13,7 @@ export const runware: GenerationProvider = {
   keys: ['RUNWARE_API_KEY'],
   credential: ({ RUNWARE_API_KEY }) => requireRunwareKey(RUNWARE_API_KEY),
   async checkKeys({ RUNWARE_API_KEY }) {
-    const key = RUNWARE_API_KEY?.trim();
-    if (!key) throw new Failure('Missing Runware API key');
+    const key = requireCredential(RUNWARE_API_KEY, 'Missing Runware API key');
     await validateRunwareApiKey(key);
   },
   async readBalance({ RUNWARE_API_KEY = '' }) {

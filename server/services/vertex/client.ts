@@ -6,7 +6,7 @@ import {
   paidRequest,
   type Upload,
 } from '../../../shared/services/paid-request.ts';
-import { withoutTrailingSlashes } from '../../utils/cloud-base-url.ts';
+import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
 import { parseDataUrl } from '../../utils/data-url.ts';
 import { askGoogle } from '../gemini/google-api.ts';
 import { parseCredentials, signIn } from './account.ts';

@@ -4,8 +4,6 @@ import {
   getVideoReferenceImageLimit,
   getVideoReferenceVideoLimit,
 } from '../../../shared/providers.ts';
-import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
-import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { isModelMissing } from '../gemini/google-api.ts';
 import { extractInteractionMedia, UNFINISHED } from '../gemini/interactions.ts';
 import { chooseTask, imagesFor, mapGeminiOmniResolution } from '../gemini/omni-request.ts';
@@ -16,8 +14,8 @@ import type {
   VideoAdapterRequest,
 } from '../providers/provider-adapter.ts';
 import { shortenReferenceVideo } from '../providers/reference-video.ts';
-import { createClient, readInline, SERVICE } from './client.ts';
-import { LONGEST_WAIT_MS, POLL_MS } from './veo.ts';
+import { createClient, readInline } from './client.ts';
+import { followClip } from './veo.ts';
 
 export const VERTEX_OMNI = 'vertex-gemini-omni';
 export const VERTEX_INTERACTION = 'vertex-interactions';
@@ -27,32 +25,16 @@ const LASTING_MODEL = 'gemini-omni-1.1-flash';
 const LOCATION = 'global';
 
 export async function generateVertexOmniVideo(request: Order<VideoAdapterRequest>) {
-  const { apiKey, onStatus, signal } = request;
+  const { apiKey } = request;
   const { order, model } = await placeOrder(request);
   const interactionId = textOf(order.id);
-  if (!interactionId)
-    throw new Failure(
-      `Google Vertex did not name the clip that it started. ${MAY_HAVE_BEEN_CHARGED}`,
-    );
-  onStatus?.({
-    phase: 'running',
-    label: 'Waiting on Google Vertex',
-    providerState: textOf(order.status),
-    providerTaskId: interactionId,
-    providerTaskKind: VERTEX_INTERACTION,
-  });
-  const { videoBuffer } = await followTask(
+  const task = { providerTaskId: interactionId, providerTaskKind: VERTEX_INTERACTION };
+  const videoBuffer = await followClip(
+    { ...task, providerState: textOf(order.status) },
+    request,
     () => getVertexOmniInteractionRecord({ interactionId, apiKey }),
-    {
-      service: SERVICE,
-      limitMs: LONGEST_WAIT_MS,
-      pauseMs: POLL_MS,
-      signal,
-      describeEnd: ({ errorMessage }) =>
-        taskEnded(errorMessage || 'Google Vertex Gemini Omni generation failed.'),
-    },
   );
-  return { videoBuffer: videoBuffer!, interactionId, apiModelId: model };
+  return { videoBuffer, interactionId, apiModelId: model };
 }
 
 /**
@@ -146,8 +128,9 @@ function describeInteraction(raw: Fields): ProviderTaskRecord {
   if (!providerState || UNFINISHED.includes(providerState)) {
     return { status: 'pending', providerState };
   }
-  const errorMessage = textOf(fieldsOf(raw.error).message);
+  const reason = textOf(fieldsOf(raw.error).message);
   if (['failed', 'cancelled'].includes(providerState)) {
+    const errorMessage = reason || 'Google Vertex Gemini Omni generation failed.';
     return { status: 'error', providerState, errorMessage };
   }
   const { data } = extractInteractionMedia(raw, 'video') ?? {};
@@ -158,6 +141,6 @@ function describeInteraction(raw: Fields): ProviderTaskRecord {
   return {
     status: 'error',
     providerState,
-    errorMessage: errorMessage || 'Google Vertex Omni returned no inline video data.',
+    errorMessage: reason || 'Google Vertex Omni returned no inline video data.',
   };
 }

@@ -1,10 +1,11 @@
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, lookUp, textOf } from '../../../shared/fields.ts';
 import { getVideoReferenceImageLimit } from '../../../shared/providers.ts';
-import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
+import { followTask } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import type {
   Order,
+  ProviderStatusEvent,
   ProviderTaskRecord,
   VideoAdapterRequest,
 } from '../providers/provider-adapter.ts';
@@ -17,41 +18,38 @@ export const VERTEX_VEO_MODELS = {
 export const VERTEX_OPERATION = 'vertex-operations';
 const LOCATION = 'us-central1';
 const LONGEST_SECONDS = 8;
-export const POLL_MS = 5000;
+const POLL_MS = 5000;
 /** The longest wait for a task. Recovery takes care of longer ones. */
-export const LONGEST_WAIT_MS = 15 * 60_000;
-const FAILED = 'Google Vertex Veo generation failed.';
+const LONGEST_WAIT_MS = 15 * 60_000;
 
 export async function generateVertexVeoVideo(request: Order<VideoAdapterRequest>) {
-  const { apiKey, modelId = '', onStatus, signal } = request;
+  const { apiKey, modelId = '' } = request;
   const model = lookUp(VERTEX_VEO_MODELS, modelId);
   if (!model) throw new Failure(`Unsupported Google Vertex Veo model: ${modelId}`);
   const vertex = createClient(apiKey, LOCATION);
   const body = toVeoOrder(request);
   const { name } = await vertex.order(`${modelPath(model)}:predictLongRunning`, body, request);
   const operationName = textOf(name);
-  if (!operationName)
-    throw new Failure(
-      `Google Vertex did not name the clip that it started. ${MAY_HAVE_BEEN_CHARGED}`,
-    );
-  onStatus?.({
-    phase: 'running',
-    label: 'Waiting on Google Vertex',
-    providerState: 'running',
-    providerTaskId: operationName,
-    providerTaskKind: VERTEX_OPERATION,
-  });
-  const { videoBuffer } = await followTask(
-    () => getVertexVeoOperationRecord({ operationName, apiKey }),
-    {
-      service: SERVICE,
-      limitMs: LONGEST_WAIT_MS,
-      pauseMs: POLL_MS,
-      signal,
-      describeEnd: ({ errorMessage }) => taskEnded(errorMessage || FAILED),
-    },
+  const task = { providerTaskId: operationName, providerTaskKind: VERTEX_OPERATION };
+  const videoBuffer = await followClip({ ...task, providerState: 'running' }, request, () =>
+    getVertexVeoOperationRecord({ operationName, apiKey }),
   );
-  return { videoBuffer: videoBuffer!, operationName, apiModelId: model };
+  return { videoBuffer, operationName, apiModelId: model };
+}
+
+/** Reports the task that Google has begun for an ordered clip, and waits for the clip. */
+export async function followClip(
+  task: ProviderStatusEvent,
+  { onStatus, signal }: Order<VideoAdapterRequest>,
+  read: () => Promise<ProviderTaskRecord>,
+) {
+  if (!task.providerTaskId) {
+    throw new Failure(`${SERVICE} did not name the clip that it started. ${MAY_HAVE_BEEN_CHARGED}`);
+  }
+  onStatus?.({ phase: 'running', label: `Waiting on ${SERVICE}`, ...task });
+  const waiting = { service: SERVICE, limitMs: LONGEST_WAIT_MS, pauseMs: POLL_MS, signal };
+  const { videoBuffer } = await followTask(read, waiting);
+  return videoBuffer!;
 }
 
 function toVeoOrder(request: Order<VideoAdapterRequest>) {
@@ -105,7 +103,7 @@ export async function getVertexVeoOperationRecord({
 function describeOperation({ done, error, response }: Fields): ProviderTaskRecord {
   if (!done) return { status: 'pending', providerState: 'running' };
   if (error) {
-    const errorMessage = textOf(fieldsOf(error).message) || FAILED;
+    const errorMessage = textOf(fieldsOf(error).message) || 'Google Vertex Veo generation failed.';
     return { status: 'error', providerState: 'failed', errorMessage };
   }
   const { videos, raiMediaFilteredReasons: reasons } = fieldsOf(response);

@@ -1,4 +1,3 @@
-import { Failure } from '../../../shared/failure.ts';
 import { askWithKey } from '../providers/ask-with-key.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
@@ -30,8 +29,7 @@ export const xai: GenerationProvider = {
     return requireCredential(credential?.token, 'Connect xAI with an API key or SuperGrok.');
   },
   async checkKeys({ XAI_API_KEY }) {
-    const key = XAI_API_KEY?.trim();
-    if (!key) throw new Failure('Missing xAI API key');
+    const key = requireCredential(XAI_API_KEY, 'Missing xAI API key');
     await askWithKey(xaiAddress('/models'), { headers: { Authorization: `Bearer ${key}` } });
   },
   /** After the API key was deleted, a signed-in account is used instead. */

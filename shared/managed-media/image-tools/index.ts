@@ -45,30 +45,24 @@ export function createImageTools(host: ImageToolHost) {
   }
 
   const handlers: Pick<Handlers, 'remove-background' | 'upscale' | 'outpaint'> = {
-    'remove-background': ({ imageDataUrl, idToken, timezone }) =>
+    'remove-background': (picture) =>
       executeManagedImageTool({
-        imageDataUrl,
-        idToken,
-        timezone,
+        ...picture,
         model: 'fal-remove-background',
         prompt: '',
         name: 'Remove Background',
       }),
-    upscale: ({ imageDataUrl, idToken, timezone }) =>
+    upscale: (picture) =>
       executeManagedImageTool({
-        imageDataUrl,
-        idToken,
-        timezone,
+        ...picture,
         model: 'fal-upscale-crisp',
         prompt: '',
         name: 'Crisp upscale',
       }),
-    outpaint: ({ imageDataUrl, idToken, timezone, targetAspectRatio, prompt }) => {
+    outpaint: ({ targetAspectRatio, prompt, ...picture }) => {
       const wish = prompt ? prompt.trim() : USUAL_EXTENSION;
       return executeManagedImageTool({
-        imageDataUrl,
-        idToken,
-        timezone,
+        ...picture,
         model: 'fal-outpaint-bria',
         prompt: `morlavex_target_aspect_ratio:${targetAspectRatio}\n${wish}`,
         params: { target_aspect_ratio: targetAspectRatio },
