@@ -1,23 +1,15 @@
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import type { AgentCanvasContext } from '../shared/agent/canvas-context.ts';
 import type { AgentToolResult } from '../shared/agent/run.ts';
-import type { WorkflowNode } from '../shared/workflow-node.ts';
-import { openCanvasPage } from './kit/canvas-browser.ts';
+import { openCanvas } from './kit/open-canvas.ts';
 
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-let page: Page;
-
-beforeAll(async () => {
-  opened = await openCanvasPage('canvas=empty&view=300,200,1', {
-    initScript: `localStorage.setItem('apiProviders_status', '{"google":{"status":"valid"}}')`,
-  });
-  page = opened.page;
+const { page, reset, nodes, ...opened } = await openCanvas('canvas=empty&view=300,200,1', {
+  initScript: `localStorage.setItem('apiProviders_status', '{"google":{"status":"valid"}}')`,
 });
-afterAll(() => opened?.close());
+const card = (id = '') => opened.card(id);
 
 beforeEach(async () => {
-  await opened.reset();
+  await reset();
   await page.evaluate(`(async () => {
     canvas.open(prepared, { workflowId: 'boat', revision: 1 });
     agents = await loadAgents();
@@ -31,8 +23,6 @@ const call = (toolName: string, input: object) =>
   )`);
 const create = (clientRef: string, more: object) =>
   call('createNodes', { nodes: [{ clientRef, position: { x: 0, y: 0 }, ...more }] });
-const card = (id = '') => page.locator(`[data-testid=canvas-node][data-node-id="${id}"]`);
-const nodes = () => page.evaluate<WorkflowNode[]>('canvas.getState().nodes');
 
 test('the person goes on writing while the assistant adds cards', async () => {
   const { createdNodeIds } = await create('boat', { type: 'Image', title: 'Boat' });

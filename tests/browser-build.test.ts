@@ -7,7 +7,7 @@ import express from 'express';
 import type { Browser, Page } from 'playwright-core';
 import { build } from 'vite';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { launchBrowser } from './kit/canvas-browser.ts';
+import { launchBrowser } from './kit/browser.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'morlavex-browser-build-'));
 const PASSWORD = 'secret-of-a-developer';

@@ -1,23 +1,8 @@
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { WorkflowNode } from '../shared/workflow-node.ts';
+import { expect, test } from 'vitest';
 import type { CanvasName } from './fixtures/canvases.ts';
-import { openCanvasPage } from './kit/canvas-browser.ts';
 import { makeNode } from './kit/make-node.ts';
+import { openCanvas } from './kit/open-canvas.ts';
 import { pressAtOnce } from './kit/press-at-once.ts';
-
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-let page: Page;
-
-beforeAll(async () => {
-  opened = await openCanvasPage('canvas=states&view=0,0,1', {
-    viewport: { width: 1440, height: 900 },
-    reducedMotion: 'no-preference',
-    initScript: COUNT_RENDERS,
-  });
-  page = opened.page;
-});
-afterAll(() => opened?.close());
 
 /** Counts by component what React renders; `takeRenders()` gives the counts since the last time. */
 const COUNT_RENDERS = `
@@ -44,34 +29,24 @@ const COUNT_RENDERS = `
     },
   };`;
 
+const opened = await openCanvas('canvas=states&view=0,0,1', {
+  viewport: { width: 1440, height: 900 },
+  reducedMotion: 'no-preference',
+  initScript: COUNT_RENDERS,
+});
+const { page, card, middleOf, node, select, add, patch, drawn, drag } = opened;
+
 async function open(canvas: CanvasName, view: string) {
   await opened.open(`canvas=${canvas}&view=${view}`);
   await page.getByTestId('canvas-node').first().waitFor();
 }
 
-const getNode = (id: string) => page.evaluate<WorkflowNode>(`canvas.getNode('${id}')`);
-const card = (id: string) => page.locator(`[data-testid=canvas-node][data-node-id="${id}"]`);
-
-async function drag(from: { x: number; y: number }, by: { x: number; y: number }) {
-  await page.mouse.move(from.x, from.y);
-  await page.mouse.down();
-  await page.mouse.move(from.x + by.x, from.y + by.y, { steps: 5 });
-  await page.mouse.up();
-}
-
-async function middleOf(locator: ReturnType<typeof card>) {
-  const box = await locator.boundingBox();
-  if (!box) throw new Error('Nothing is there');
-  return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
-}
-
 test('a failure can be read over what was to be used, in the light theme too', async () => {
   await open('inputs', '100,60,1');
-  await page.evaluate(`{
-    document.querySelector('[data-canvas-theme]').dataset.canvasTheme = 'light';
-    const patch = { status: 'error', errorMessage: 'The prompt was refused.' };
-    canvas.edit({ kind: 'patch', id: 'fed-by-1', patch });
-  }`);
+  await page.evaluate(
+    `document.querySelector('[data-canvas-theme]').dataset.canvasTheme = 'light'`,
+  );
+  await patch('fed-by-1', { status: 'error', errorMessage: 'The prompt was refused.' });
   await card('fed-by-1').getByTestId('node-failure').waitFor();
   const reason = 'document.querySelector("[data-testid=node-failure] strong")';
   expect(await page.evaluate(`getComputedStyle(${reason}).color`)).toBe('rgb(255, 255, 255)');
@@ -98,28 +73,27 @@ test('a failure is not written over what its card still lacks', async () => {
 test('a selected card says in words that its picture was uploaded or edited', async () => {
   await opened.open('canvas=empty&view=0,0,1');
   const picture = { status: 'success', resultUrl: '/a.png' } as const;
-  const nodes = [
+  await add(
     makeNode('photo', 'Image', { ...picture, isUploadedAsset: true }),
     makeNode('crop', 'Image', { ...picture, isUploadedAsset: true, isEditedAsset: true, x: 500 }),
-  ];
-  await page.evaluate(`canvas.edit({ kind: 'add', nodes: ${JSON.stringify(nodes)} })`);
-  await page.evaluate(`canvas.select(['photo', 'crop'])`);
+  );
+  await select('photo', 'crop');
   await card('photo').getByText('Uploaded', { exact: true }).waitFor();
   await card('crop').getByText('Edited', { exact: true }).waitFor();
 });
 
 test('a title is written in place, and Escape leaves it as it was', async () => {
   await open('states', '-1080,40,1');
-  const node = card('image-done');
-  await node.getByTestId('node-title').dblclick();
+  const title = card('image-done').getByTestId('node-title');
+  await title.dblclick();
   await page.keyboard.type('Evening');
   await page.keyboard.press('Enter');
-  expect((await getNode('image-done')).title).toBe('Evening');
-  await node.getByTestId('node-title').dblclick();
+  expect((await node('image-done'))?.title).toBe('Evening');
+  await title.dblclick();
   await page.keyboard.type('Morning');
   await page.keyboard.press('Escape');
-  expect((await getNode('image-done')).title).toBe('Evening');
-  await expect.poll(() => node.getByTestId('node-title').innerText()).toBe('Evening');
+  expect((await node('image-done'))?.title).toBe('Evening');
+  await expect.poll(() => title.innerText()).toBe('Evening');
 });
 
 test('the line above a running card says what the card says, in whole words', async () => {
@@ -137,8 +111,8 @@ test('the line above a running card says what the card says, in whole words', as
 
 test('the light over a card stays until the new picture is there, so that the old one never returns', async () => {
   await open('states', '-500,-600,1');
-  const node = card('image-again');
-  const light = node.locator('[data-loader-style]');
+  const again = card('image-again');
+  const light = again.locator('[data-loader-style]');
   await light.waitFor();
   const arrival = Promise.withResolvers<void>();
   await page.route(/again=1/, async (route) => {
@@ -158,7 +132,7 @@ test('the light over a card stays until the new picture is there, so that the ol
   expect(await lights).toBe(1);
   arrival.resolve();
   await light.waitFor({ state: 'detached' });
-  expect(await node.getByRole('img').getAttribute('src')).toContain('again=1');
+  expect(await again.getByRole('img').getAttribute('src')).toContain('again=1');
   await page.unrouteAll();
 
   // Whoever looks at an older picture afterwards sees it at once.
@@ -170,47 +144,35 @@ test('the light over a card stays until the new picture is there, so that the ol
   })()`);
   expect(isLit).toBe(false);
 
-  await page.evaluate(
-    `canvas.edit({ kind: 'patch', id: 'image-again', patch: { status: 'loading' } })`,
-  );
-  await node.getByTestId('generation-loader').waitFor();
-  await page.evaluate(`{
-    const patch = { status: 'success', resultUrl: 'lost:picture' };
-    canvas.edit({ kind: 'patch', id: 'image-again', patch });
-  }`);
+  await patch('image-again', { status: 'loading' });
+  await again.getByTestId('generation-loader').waitFor();
+  await patch('image-again', { status: 'success', resultUrl: 'lost:picture' });
   await light.waitFor({ state: 'detached' });
 });
 
 test('missing pictures are told above the card, or in its panel while that is open', async () => {
   await open('states', '-1080,40,1');
-  await page.evaluate(`canvas.edit({
-    kind: 'patch',
-    id: 'image-done',
-    patch: {
-      errorMessage: 'Some pictures are missing',
-      generationErrorDetails: { action: 'Image 2 was made, but could not be fetched.' },
-      generationRecoveryLabel: 'Recovered result',
-    },
-  })`);
+  await patch('image-done', {
+    errorMessage: 'Some pictures are missing',
+    generationErrorDetails: { action: 'Image 2 was made, but could not be fetched.' },
+    generationRecoveryLabel: 'Recovered result',
+  });
   const line = card('image-done').getByTestId('node-status');
   await expect.poll(() => line.textContent()).toBe('Some missing');
   expect(await line.getAttribute('title')).toContain('Image 2 was made');
-  await page.evaluate(`canvas.select(['image-done'])`);
+  await select('image-done');
   await page.getByTestId('node-error-report').getByText('Image 2 was made').waitFor();
   await expect.poll(() => line.textContent()).toBe('Recovered result');
 });
 
 test('dragging the corner changes the width in one step and moves nothing', async () => {
   await open('states', '-540,40,0.5');
-  await page.evaluate(`canvas.select(['image-done'])`);
+  await select('image-done');
   // What its model lacks is chosen for it then.
   await page.getByTestId('node-controls').waitFor();
-  const before = await getNode('image-done');
-  await drag(await middleOf(card('image-done').getByTestId('node-resize-handle')), {
-    x: 100,
-    y: 0,
-  });
-  expect(await getNode('image-done')).toEqual({ ...before, customWidth: 565 });
+  const before = await node('image-done');
+  await drag(await middleOf(card('image-done').getByTestId('node-resize-handle')), 100, 0);
+  expect(await node('image-done')).toEqual({ ...before, customWidth: 565 });
   expect(await page.evaluate('canvas.getState().history.past.length')).toBe(1);
 });
 
@@ -227,7 +189,7 @@ test('leafing through pictures wraps around', async () => {
     await stack.getByTitle(title).click();
     await expect.poll(() => stack.getByTestId('node-result-counter').innerText()).toBe(counter);
   }
-  expect((await getNode('image-stack')).carouselIndex).toBe(3);
+  expect((await node('image-stack'))?.carouselIndex).toBe(3);
 });
 
 test('pictures that are combined with a still of a clip are leafed through like any others', async () => {
@@ -255,7 +217,7 @@ test('pictures that are combined with a still of a clip are leafed through like 
   ];
   await page.evaluate(`canvas.open({ ...canvas.getDocument(), nodes: ${JSON.stringify(nodes)} })`);
   await card('still').getByTestId('freeze-frame').waitFor();
-  await page.evaluate(`canvas.select(['still', 'other'])`);
+  await select('still', 'other');
   await card('still').click({ button: 'right' });
   await page.getByTestId(/^context-menu-item-combine/).click();
   await card('still').hover();
@@ -269,22 +231,19 @@ test('pictures that are combined with a still of a clip are leafed through like 
 
 test('inputs change places by drag and by arrow key, and their card stays where it is', async () => {
   await open('inputs', '-600,40,1');
-  await page.evaluate(`canvas.select(['fed-by-3'])`);
-  const before = await getNode('fed-by-3');
+  await select('fed-by-3');
+  const before = await node('fed-by-3');
   const handle = (id: string) => card('fed-by-3').locator(`button[data-input-id=${id}]`);
   const [from, to] = [await middleOf(handle('source-3')), await middleOf(handle('source-1'))];
-  await drag(from, { x: to.x - from.x, y: to.y - from.y });
+  await drag(from, to.x - from.x, to.y - from.y);
   const parentIds = ['source-3', 'source-2', 'source-1'];
-  expect(await getNode('fed-by-3')).toEqual({ ...before, parentIds });
+  expect(await node('fed-by-3')).toEqual({ ...before, parentIds });
   await handle('source-3').focus();
   await pressAtOnce(page, 'ArrowRight', 'ArrowLeft', 'ArrowRight', 'ArrowRight');
-  expect((await getNode('fed-by-3')).parentIds).toEqual(['source-2', 'source-1', 'source-3']);
-  await page.evaluate(`canvas.edit({ kind: 'patch', id: 'source-1', patch: { title: 'Lake' } })`);
+  expect((await node('fed-by-3'))?.parentIds).toEqual(['source-2', 'source-1', 'source-3']);
+  await patch('source-1', { title: 'Lake' });
   await expect.poll(() => handle('source-1').getAttribute('aria-description')).toBe('Lake');
 });
-
-/** What changes on the canvas is drawn by then. */
-const twoFrames = 'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))';
 
 test('among 2,000 pictures a pan renders no card and a drag one', async () => {
   await open('pictures', '-2000,-2000,1');
@@ -296,7 +255,7 @@ test('among 2,000 pictures a pan renders no card and a drag one', async () => {
         `canvas.edit({ kind: 'viewport', viewport: { x: ${-2000 - step}, y: -2000, zoom: 1 } })`,
       );
     }
-    await page.evaluate(twoFrames);
+    await drawn();
     return page.evaluate('takeRenders()');
   };
   // Cards come a few at a time: the first pans may meet some that are still missing.
@@ -306,7 +265,7 @@ test('among 2,000 pictures a pan renders no card and a drag one', async () => {
     `document.querySelector('[data-testid=canvas-node]').dataset.nodeId`,
   );
   await page.evaluate(`canvas.edit({ kind: 'move', ids: ['${id}'], dx: 5, dy: 5 })`);
-  await page.evaluate(twoFrames);
+  await drawn();
   expect(await page.evaluate('takeRenders()')).toEqual({ CanvasNode: 1 });
 });
 

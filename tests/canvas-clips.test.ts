@@ -1,38 +1,20 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { film, record, tone } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
-import type { Canvas } from '../src/document/store.ts';
-import { openCanvasPage } from './kit/canvas-browser.ts';
+import { openCanvas } from './kit/open-canvas.ts';
 
-declare const canvas: Canvas;
+const { page, reset, card, isPaused, node, select, patch } = await openCanvas(
+  'canvas=clips&view=20,40,0.55',
+  { viewport: { width: 1440, height: 900 }, reducedMotion: 'no-preference' },
+);
+await card('done').getByTestId('node-clip').waitFor();
 
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-let page: Page;
-
-beforeAll(async () => {
-  opened = await openCanvasPage('canvas=clips&view=20,40,0.55', {
-    viewport: { width: 1440, height: 900 },
-    reducedMotion: 'no-preference',
-  });
-  page = opened.page;
-  await card('done').getByTestId('node-clip').waitFor();
-});
-afterAll(() => opened?.close());
 beforeEach(async () => {
   await page.mouse.move(0, 0);
-  await page.evaluate(() => canvas.select([]));
+  await select();
 });
-
-const card = (id: string) => page.locator(`[data-testid=canvas-node][data-node-id="${id}"]`);
-const select = (id: string) => page.evaluate((nodeId) => canvas.select([nodeId]), id);
-const node = (id: string) => page.evaluate((nodeId) => canvas.getNode(nodeId), id);
-const isPaused = (id: string) =>
-  card(id)
-    .locator('video, audio')
-    .evaluate((media: { paused?: boolean }) => media.paused);
 
 test('a clip plays while the pointer rests on it, and is a still picture otherwise', async () => {
   await expect.poll(() => page.locator('video').count()).toBe(0);
@@ -161,7 +143,7 @@ test('a sound that began under the pointer ends with the selection of its card',
   await select('sound');
   await page.mouse.move(0, 0);
   expect(await isPaused('sound')).toBe(false);
-  await page.evaluate(() => canvas.select([]));
+  await select();
   await expect.poll(() => isPaused('sound')).toBe(true);
 });
 
@@ -186,19 +168,14 @@ test('a clip that this computer can’t decode says so, with and without its sou
     const frame = page.evaluate(`loadVideoFrames().then(
       ({ extractVideoFrameAt }) => extractVideoFrameAt('${resultUrl}', 0))`);
     await expect(frame).rejects.toThrow("can't show this clip");
-    const patch = { resultUrl, lastFrame: undefined };
-    await page.evaluate(
-      (change) => canvas.edit({ kind: 'patch', id: 'square', patch: change }),
-      patch,
-    );
+    await patch('square', { resultUrl, lastFrame: undefined });
     await card('square').getByText("can't show this clip").waitFor();
   }
-  await opened.reset();
+  await reset();
 });
 
 test('a moment is chosen by keys, picture by picture, and used as soon as one goes on elsewhere', async () => {
-  const start = { kind: 'patch', id: 'still', patch: { selectedVideoFrameTime: 0 } };
-  await page.evaluate(`canvas.edit(${JSON.stringify(start)})`);
+  await patch('still', { selectedVideoFrameTime: 0 });
   await card('still').getByTestId('freeze-frame-edit').click();
   const slider = card('still').getByTestId('freeze-frame-time');
   await expect.poll(() => slider.isEnabled()).toBe(true);
@@ -213,16 +190,12 @@ test('a moment is chosen by keys, picture by picture, and used as soon as one go
 
 test('a clip that rests shows how it begins', async () => {
   const firstFrame = (await node('upright'))?.lastFrame;
-  await page.evaluate((frame) => {
-    canvas.edit({ kind: 'patch', id: 'several', patch: { firstFrame: frame } });
-  }, firstFrame);
+  await patch('several', { firstFrame });
   const picture = card('several').getByTestId('node-clip').locator('img');
   await expect.poll(() => picture.getAttribute('src')).toContain(firstFrame);
 });
 
 test('a clip whose still picture is gone shows itself', async () => {
-  await page.evaluate(() => {
-    canvas.edit({ kind: 'patch', id: 'square', patch: { lastFrame: '/library/images/gone.png' } });
-  });
+  await patch('square', { lastFrame: '/library/images/gone.png' });
   await card('square').locator('video').waitFor();
 });

@@ -1,28 +1,16 @@
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import { PNG } from '../server/testing/media-samples.ts';
-import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { buildCanvasClipboardHtml } from '../src/canvas/clipboard/write-html.ts';
-import type { Canvas } from '../src/document/store.ts';
-import { openCanvasPage } from './kit/canvas-browser.ts';
 import { makeNode } from './kit/make-node.ts';
-
-declare const canvas: Canvas;
+import { openCanvas } from './kit/open-canvas.ts';
 
 /** Slips of the hand: what a click, a drag or a key does to work that was not meant. */
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-let page: Page;
-
-beforeAll(async () => {
-  opened = await openCanvasPage('canvas=empty&view=0,0,1', {
-    viewport: { width: 1600, height: 900 },
-  });
-  page = opened.page;
+const opened = await openCanvas('canvas=empty&view=0,0,1', {
+  viewport: { width: 1600, height: 900 },
 });
-afterAll(() => opened?.close());
-beforeEach(() => opened.reset());
+const { page, middleOf, nodes, selected, view, select, setView, drag } = opened;
+beforeEach(opened.reset);
 
-const nodes = () => page.evaluate(() => canvas.getState().nodes as WorkflowNode[]);
 const parentsOf = async (place: number) => (await nodes())[place]?.parentIds;
 const card = (place: number) => page.getByTestId('canvas-node-card').nth(place);
 const field = () => page.getByTestId('text-node-input');
@@ -38,20 +26,6 @@ async function add(type: string, x: number, y: number) {
 async function leavePrompt() {
   await page.locator('[data-testid="node-prompt-input"]:focus').waitFor();
   await page.keyboard.press('Escape');
-}
-
-async function middleOf(locator: ReturnType<typeof card>) {
-  const { x, y, width, height } = (await locator.boundingBox())!;
-  return { x: x + width / 2, y: y + height / 2 };
-}
-
-/** Presses, goes there and lets go, as fast or as slowly as the hand happens to be. */
-async function drag(from: { x: number; y: number }, dx: number, dy: number, heldFor = 0) {
-  await page.mouse.move(from.x, from.y);
-  await page.mouse.down();
-  await page.mouse.move(from.x + dx, from.y + dy, { steps: 5 });
-  await page.waitForTimeout(heldFor);
-  await page.mouse.up();
 }
 
 async function writeText(words: string) {
@@ -261,18 +235,12 @@ test.each([
   // Selected cards lie on top.
   { selected: 'below', seen: 'below' },
 ])('with $selected selected, a line goes to the card that is seen where it ends', async (given) => {
-  const overlapping = [
+  await opened.add(
     makeNode('source', 'Image', { x: 100, y: 200 }),
     makeNode('below', 'Image', { x: 700, y: 200 }),
     makeNode('above', 'Image', { x: 800, y: 250 }),
-  ];
-  await page.evaluate(
-    ({ added, selected }) => {
-      canvas.edit({ kind: 'add', nodes: added });
-      canvas.select([selected]);
-    },
-    { added: overlapping, selected: given.selected },
   );
+  await select(given.selected);
   const connector = page.locator('[data-node-id="source"][data-side="right"]');
   // The person may have chosen to see the connectors of all cards.
   await connector.evaluate((button) => button.setAttribute('data-shown', 'on-hover'));
@@ -286,13 +254,8 @@ test('a line from a large selection asks once for each card that it comes to', a
   const many = Array.from({ length: 50 }, (_, index) =>
     makeNode(`${index}`, 'Image', { y: index }),
   );
-  await page.evaluate(
-    (added) => {
-      canvas.edit({ kind: 'add', nodes: added });
-      canvas.select(added.slice(1).map(({ id }) => id));
-    },
-    [makeNode('target', 'Text', { x: 900, y: 100 }), ...many],
-  );
+  await opened.add(makeNode('target', 'Text', { x: 900, y: 100 }), ...many);
+  await select(...many.map(({ id }) => id));
   const from = await middleOf(page.getByTestId('selection-connector-right'));
   await page.mouse.move(from.x, from.y);
   await page.mouse.down();
@@ -308,9 +271,7 @@ test('a line from a large selection asks once for each card that it comes to', a
     };
   });
   await page.mouse.move(1010, 210);
-  const twoFrames =
-    'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))';
-  await page.evaluate(twoFrames);
+  await opened.drawn();
   const reads = await page.evaluate('canvas.getState = counted.getState, counted.reads');
   await page.mouse.up();
   expect(reads).toBeGreaterThan(0);
@@ -324,14 +285,8 @@ test('the panel stays under a press, and then makes room for the card that has g
   await panel.hover({ position: { x: 4, y: 4 } });
   const before = await top();
   await page.mouse.down();
-  await page.evaluate(() => {
-    const [node] = canvas.getState().nodes;
-    canvas.changeWithoutUndo({
-      kind: 'patch',
-      id: node!.id,
-      patch: { status: 'loading', aspectRatio: '1:1' },
-    });
-  });
+  const [node] = await nodes();
+  await opened.patchWithoutUndo(node!.id, { status: 'loading', aspectRatio: '1:1' });
   const lower = async () => {
     const { y, height } = (await card(0).boundingBox())!;
     return y + height;
@@ -348,11 +303,8 @@ test('the panel waits under the resting pointer while its card shrinks, and foll
   const top = async () => (await panel.boundingBox())!.y;
   const before = await top();
   await page.getByTestId('node-generate-button').hover();
-  await page.evaluate(() => {
-    const [node] = canvas.getState().nodes;
-    const patch = { status: 'loading', aspectRatio: '21:9' } as const;
-    canvas.changeWithoutUndo({ kind: 'patch', id: node!.id, patch });
-  });
+  const [node] = await nodes();
+  await opened.patchWithoutUndo(node!.id, { status: 'loading', aspectRatio: '21:9' });
   const gap = async () => {
     const { y, height } = (await card(0).boundingBox())!;
     return (await top()) - y - height;
@@ -367,10 +319,8 @@ test('the panel waits under the resting pointer while its card shrinks, and foll
 
 test('what is said of a failure moves no pressed button, also above the card', async () => {
   await add('image', 400, 400);
-  await page.evaluate(() => {
-    const { viewport } = canvas.getState();
-    canvas.edit({ kind: 'viewport', viewport: { ...viewport, y: viewport.y + 340 } });
-  });
+  const viewport = await view();
+  await setView({ ...viewport, y: viewport.y + 340 });
   const button = page.getByTestId('node-generate-button');
   const top = async () => (await button.boundingBox())!.y;
   await expect.poll(async () => (await top()) - (await card(0).boundingBox())!.y).toBeLessThan(0);
@@ -396,8 +346,7 @@ test('a finger presses no button before it is seen', async () => {
   // Over the card, a mouse would show its buttons.
   await page.mouse.move(1500, 100);
   const pictures = ['/library/images/1.png', '/library/images/2.png'];
-  await page.evaluate(
-    (node) => canvas.edit({ kind: 'add', nodes: [node] }),
+  await opened.add(
     makeNode('leaf', 'Image', {
       x: 300,
       y: 300,
@@ -417,7 +366,7 @@ test('a finger presses no button before it is seen', async () => {
     await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
   };
   await tap();
-  await expect.poll(() => page.evaluate(() => canvas.getState().selectedNodeIds)).toEqual(['leaf']);
+  await expect.poll(selected).toEqual(['leaf']);
   await expect.poll(() => counter.innerText()).toBe('1 / 2');
   await page.getByTestId('node-result-next').click({ trial: true });
   await tap();
@@ -425,11 +374,8 @@ test('a finger presses no button before it is seen', async () => {
 });
 
 test('a picture that arrives after its project is shown when the window is used again', async () => {
-  const late = makeNode('late', 'Image', {
-    status: 'success',
-    resultUrl: '/library/images/late.png',
-  });
-  await page.evaluate((node) => canvas.edit({ kind: 'add', nodes: [node] }), late);
+  const resultUrl = '/library/images/late.png';
+  await opened.add(makeNode('late', 'Image', { status: 'success', resultUrl }));
   const lost = page.getByTestId('node-picture-lost');
   await lost.waitFor();
   const heard = page.getByRole('group', { description: /^Missing from the library/ });
@@ -447,13 +393,11 @@ test('a second click on a control that moved away means nothing on the canvas', 
   await page.mouse.move(x, y);
   await page.mouse.down();
   await page.mouse.up();
-  await page.evaluate(() => {
-    const [node] = canvas.getState().nodes;
-    canvas.edit({ kind: 'patch', id: node!.id, patch: { x: node!.x + 700 } });
-  });
+  const [node] = await nodes();
+  await opened.patch(node!.id, { x: node!.x + 700 });
   await page.mouse.down({ clickCount: 2 });
   await page.mouse.up({ clickCount: 2 });
-  expect(await page.evaluate(() => canvas.getState().selectedNodeIds)).toHaveLength(1);
+  expect(await selected()).toHaveLength(1);
   await expect.poll(() => page.getByTestId('context-menu-add-nodes').count()).toBe(0);
   await page.mouse.dblclick(x, y + 300);
   await page.getByTestId('context-menu-add-nodes').waitFor();
@@ -545,11 +489,9 @@ test.each(['A fox in the snow', '+1 fox', '=1 fox', '- a fox'])(
 test('as soon as no card is in sight, there is a way back', async () => {
   await add('image', 400, 300);
   const notice = page.getByTestId('away-notice');
-  const goTo = (x: number) =>
-    page.evaluate((x) => canvas.edit({ kind: 'viewport', viewport: { x, y: 0, zoom: 1 } }), x);
-  await goTo(1100);
+  await setView({ x: 1100, y: 0, zoom: 1 });
   await expect.poll(() => notice.count()).toBe(0);
-  await goTo(1700);
+  await setView({ x: 1700, y: 0, zoom: 1 });
   await page.getByTestId('back-to-workflow').click();
   await notice.waitFor({ state: 'detached' });
   expect((await middleOf(card(0))).x).toBeLessThan(1600);
@@ -558,7 +500,6 @@ test('as soon as no card is in sight, there is a way back', async () => {
 test('the wheel over a long text only scrolls that', async () => {
   await add('text', 400, 300);
   await writeText('A line\n'.repeat(30));
-  const view = () => page.evaluate(() => canvas.getState().viewport);
   const before = await view();
   await field().hover();
   const scrolled = () => field().evaluate(({ scrollTop }) => scrollTop);

@@ -1,32 +1,17 @@
 import type { MenuItemConstructorOptions } from 'electron';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { menuTemplate } from '../shell/menu.ts';
 import type { CanvasAction } from '../src/canvas/actions/action.ts';
-import type { Canvas } from '../src/document/store.ts';
-import { openCanvasPage } from './kit/canvas-browser.ts';
+import { openCanvas } from './kit/open-canvas.ts';
 import { pressAtOnce } from './kit/press-at-once.ts';
 
 vi.mock('electron', () => ({ Menu: {} }));
 
-declare const canvas: Canvas;
 declare const canvasActions: Record<string, CanvasAction>;
 
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-let page: Page;
-
-beforeAll(async () => {
-  opened = await openCanvasPage('canvas=pictures&view=40,60,0.6');
-  page = opened.page;
-});
-afterAll(() => opened?.close());
-beforeEach(() => opened.reset());
-
-const press = async (...keys: string[]) => {
-  for (const key of keys) await page.keyboard.press(key);
-};
-const selected = () => page.evaluate(() => canvas.getState().selectedNodeIds);
-const node = (id: string) => page.evaluate((nodeId) => canvas.getNode(nodeId), id);
+const opened = await openCanvas('canvas=pictures&view=40,60,0.6');
+const { page, node, selected, view, press } = opened;
+beforeEach(opened.reset);
 
 /** The node whose card has the focus, once all of that card is in the window. */
 const focusedCard = () =>
@@ -118,7 +103,6 @@ test('the focus goes along with what is duplicated, grouped, moved and taken bac
   await press('Enter');
   await page.getByTestId('group-label').and(page.locator(':focus-visible')).waitFor();
   await press('Escape');
-  const view = () => page.evaluate(() => canvas.getState().viewport);
   const { x: left, y: top } = await view();
   await press('ArrowRight');
   await focusOn('canvas-background');
@@ -221,9 +205,7 @@ test('a shortcut does nothing where its action is not available, and undo says w
   expect(await pressUnavailable()).toEqual(examples);
 
   await press('Tab', 'ArrowRight', 'ArrowRight', 'Control+z');
-  await page.evaluate(() =>
-    canvas.changeWithoutUndo({ kind: 'patch', id: 'picture-1', patch: { status: 'loading' } }),
-  );
+  await opened.patchWithoutUndo('picture-1', { status: 'loading' });
   expect(await pressUnavailable()).toEqual(travels);
   await page.getByText('Undo and Redo wait while something is generating').waitFor();
   await page.getByTestId('alert-close').click();

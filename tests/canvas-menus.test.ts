@@ -1,25 +1,10 @@
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { Canvas } from '../src/document/store.ts';
-import { openCanvasPage } from './kit/canvas-browser.ts';
+import { beforeEach, expect, test } from 'vitest';
 import { makeNode } from './kit/make-node.ts';
+import { openCanvas } from './kit/open-canvas.ts';
 import { pressAtOnce } from './kit/press-at-once.ts';
 
-declare const canvas: Canvas;
-
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-let page: Page;
-
-beforeAll(async () => {
-  opened = await openCanvasPage('canvas=empty&view=0,0,1');
-  page = opened.page;
-});
-afterAll(() => opened?.close());
-beforeEach(async () => {
-  await opened.reset();
-  // The menu of the test before may still be fading.
-  await expect.poll(() => page.getByRole('menu').count()).toBe(0);
-});
+const { page, reset } = await openCanvas('canvas=empty&view=0,0,1');
+beforeEach(reset);
 
 const rightClick = (x: number, y: number) => page.mouse.click(x, y, { button: 'right' });
 const choose = (item: string) => page.getByTestId(`context-menu-item-${item}`).click();

@@ -1,60 +1,29 @@
-import type { Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import type { Canvas } from '../src/document/store.ts';
-import { openCanvasPage } from './kit/canvas-browser.ts';
-
-declare const canvas: Canvas;
+import type { Locator } from 'playwright-core';
+import { beforeEach, describe, expect, test } from 'vitest';
+import { makeNode } from './kit/make-node.ts';
+import { openCanvas } from './kit/open-canvas.ts';
 
 /** A press lasts a moment, and the pointer isn't quite steady: whatever is under it has to bear that. */
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-let page: Page;
-
-beforeAll(async () => {
-  opened = await openCanvasPage('canvas=clips&view=20,40,0.55', {
-    viewport: { width: 1440, height: 900 },
-    reducedMotion: 'no-preference',
-  });
-  page = opened.page;
+const opened = await openCanvas('canvas=clips&view=20,40,0.55', {
+  viewport: { width: 1440, height: 900 },
+  reducedMotion: 'no-preference',
 });
-afterAll(() => opened?.close());
+const { page, card, spotOf, isPaused, select, selected } = opened;
 beforeEach(() => page.mouse.move(0, 0));
 
-const card = (id: string) => page.locator(`[data-testid=canvas-node][data-node-id="${id}"]`);
 const body = (id: string) => card(id).locator('[data-card-body]');
-const state = () => page.evaluate(() => canvas.getState());
-const selected = async () => (await state()).selectedNodeIds;
-const isPaused = (id: string) =>
-  card(id)
-    .locator('video, audio')
-    .evaluate((media: { paused?: boolean }) => media.paused);
-
-/** A spot of an element: (0.5, 0.5) is its middle. */
-async function spotOf(element: Locator, x = 0.5, y = 0.5) {
-  const box = (await element.boundingBox())!;
-  return { x: box.x + x * box.width, y: box.y + y * box.height };
-}
-
-async function press({ x, y }: { x: number; y: number }, dx = 1, dy = 0) {
-  await page.mouse.move(x - 30, y - 20, { steps: 4 });
-  await page.mouse.move(x, y);
-  await page.mouse.down();
-  await page.waitForTimeout(90);
-  await page.mouse.move(x + dx, y + dy, { steps: Math.max(1, Math.abs(dx) / 10) });
-  await page.mouse.up();
-}
+const press = ({ x, y }: { x: number; y: number }) => page.mouse.click(x, y);
 
 test('an unsteady click at the edge of the window moves nothing', async () => {
   await opened.open('canvas=empty&view=0,0,1');
-  await page.evaluate(`canvas.edit({ kind: 'add', nodes: [
-    { id: 'a', type: 'Text', x: 960, y: 300, parentIds: [], status: 'idle', prompt: '', model: '' },
-  ] })`);
-  const { viewport } = await state();
+  await opened.add(makeNode('a', 'Text', { x: 960, y: 300 }));
+  const before = await opened.view();
   await press({ x: 700, y: 892 });
   await press({ x: 8, y: 500 });
-  await page.evaluate(`canvas.select(['a'])`);
+  await select('a');
   await press(await spotOf(card('a').getByTestId('node-connector-right')));
   await page.getByTestId('context-menu-node-connector').waitFor();
-  expect((await state()).viewport).toEqual(viewport);
+  expect(await opened.view()).toEqual(before);
 });
 
 describe('clips', () => {
@@ -69,7 +38,7 @@ describe('clips', () => {
 
     const place = async () => (await body('upright').boundingBox())!.x;
     const before = await place();
-    await press(await spotOf(body('upright'), 0.5, 0.85), 110, 0);
+    await opened.drag(await spotOf(body('upright'), 0.5, 0.85), 110, 0, 90);
     const after = await place();
     expect(after).toBeGreaterThan(before + 60);
     await page.mouse.move(700, 700);
@@ -83,7 +52,7 @@ describe('clips', () => {
     await expect.poll(() => isPaused('upright')).toBe(false);
     expect(await isPaused('done')).toBe(true);
 
-    await page.evaluate('canvas.select(["done"])');
+    await select('done');
     await page.keyboard.down('Shift');
     await press(await spotOf(body('upright')));
     await press(await spotOf(body('several')));
@@ -101,7 +70,7 @@ describe('clips', () => {
 
 describe('the press that selects a card changes nothing on it', () => {
   const shown = async (id: string) => {
-    const { x, y, parentIds, resultUrl } = (await state()).nodes.find((node) => node.id === id)!;
+    const { x, y, parentIds, resultUrl } = (await opened.node(id))!;
     return { x, y, parentIds, resultUrl };
   };
 
@@ -116,8 +85,7 @@ describe('the press that selects a card changes nothing on it', () => {
   ])('where %s will be', async (_, name, id, part) => {
     await opened.open(`canvas=${name}&view=0,0,0.5`);
     const before = await shown(id);
-    const viewport = { x: 400 - before.x / 2, y: 300 - before.y / 2, zoom: 0.5 };
-    await page.evaluate(`canvas.edit(${JSON.stringify({ kind: 'viewport', viewport })})`);
+    await opened.setView({ x: 400 - before.x / 2, y: 300 - before.y / 2, zoom: 0.5 });
     const spot = await spotOf(part(card(id)));
     await press(spot);
     await page.mouse.click(spot.x, spot.y, { clickCount: 2 });
@@ -127,10 +95,8 @@ describe('the press that selects a card changes nothing on it', () => {
 
   test('in the middle of a character', async () => {
     await opened.open('canvas=empty&view=0,0,1');
-    const ada = { id: 'ada', type: 'Character', x: 400, y: 300, parentIds: [], prompt: '' };
-    const nodes = [{ ...ada, status: 'idle', model: '' }];
-    await page.evaluate(`canvas.edit(${JSON.stringify({ kind: 'add', nodes })})`);
-    await page.evaluate('canvas.select([])');
+    await opened.add(makeNode('ada', 'Character', { x: 400, y: 300 }));
+    await select();
     const middle = await spotOf(card('ada').getByTestId('reference-edit'));
     await press(middle);
     expect(await selected()).toEqual(['ada']);
@@ -143,14 +109,11 @@ describe('the press that selects a card changes nothing on it', () => {
 
 describe('the keys go to what was pressed last', () => {
   const words = () => card('text-full').getByTestId('text-node-input');
-  const ids = async () => (await state()).nodes.map(({ id }) => id);
+  const ids = async () => (await opened.nodes()).map(({ id }) => id);
 
   beforeEach(async () => {
     await opened.open('canvas=states&view=20,40,0.4');
-    const patch = { prompt: 'A boat' };
-    await page.evaluate(
-      `canvas.edit(${JSON.stringify({ kind: 'patch', id: 'text-writing', patch })})`,
-    );
+    await opened.patch('text-writing', { prompt: 'A boat' });
     // The cursor is in the text of another card, with some of its words marked.
     await words().click();
     await words().click();

@@ -1,52 +1,18 @@
 import { readFileSync } from 'node:fs';
 import { unzipSync } from 'fflate';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { Canvas } from '../src/document/store.ts';
-import { openCanvasPage } from './kit/canvas-browser.ts';
+import { beforeEach, expect, test } from 'vitest';
+import { openCanvas } from './kit/open-canvas.ts';
 
-declare const canvas: Canvas;
-
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-let page: Page;
-
-beforeAll(async () => {
-  opened = await openCanvasPage('canvas=inputs&view=500,100,0.5');
-  page = opened.page;
-});
-afterAll(() => opened?.close());
-beforeEach(() => opened.reset());
+const opened = await openCanvas('canvas=inputs&view=500,100,0.5');
+const { page, card, middleOf, node, nodes, selected, select, patch, patchWithoutUndo, drag } =
+  opened;
+beforeEach(opened.reset);
 
 const box = () => page.getByTestId('selection-bounding-box');
 const press = (testId: string) => page.getByTestId(testId).click();
 const choose = (item: string) => press(`context-menu-item-${item}`);
-const select = (...ids: string[]) => page.evaluate((chosen) => canvas.select(chosen), ids);
-const node = (id: string) => page.evaluate((nodeId) => canvas.getNode(nodeId), id);
-const selected = () => page.evaluate(() => canvas.getState().selectedNodeIds);
 const undo = () => page.evaluate(() => canvas.undo());
 const sources = ['source-1', 'source-2', 'source-3'];
-
-async function drag(from: { x: number; y: number }, dx: number, dy: number) {
-  await page.mouse.move(from.x, from.y);
-  await page.mouse.down();
-  await page.mouse.move(from.x + dx / 2, from.y + dy / 2, { steps: 3 });
-  await page.mouse.move(from.x + dx, from.y + dy, { steps: 3 });
-  await page.mouse.up();
-}
-
-const middleOf = async (testId: string, nodeId?: string) => {
-  const found = page.locator(
-    `${nodeId ? `[data-node-id="${nodeId}"]` : ''}[data-testid="${testId}"]`,
-  );
-  const { x, y, width, height } = (await found.boundingBox()) as DOMRectLike;
-  return { x: x + width / 2, y: y + height / 2 };
-};
-interface DOMRectLike {
-  x: number;
-  y: number;
-  width: number;
-  height: number;
-}
 
 test('a group is made, named, laid out, moved by its frame and taken apart', async () => {
   await select(...sources);
@@ -81,7 +47,7 @@ test('a group is made, named, laid out, moved by its frame and taken apart', asy
   await press('group-label');
   expect(await selected()).toEqual(sources);
   await page.keyboard.press('Escape');
-  const frame = (await box().boundingBox()) as DOMRectLike;
+  const frame = (await box().boundingBox())!;
   await drag({ x: frame.x + 5, y: frame.y + 5 }, 0, 200);
   expect(await selected()).toEqual(sources);
   const moved = await node('source-3');
@@ -102,7 +68,7 @@ test('a selection is scaled by its corner, and back in one step', async () => {
   expect((await node('source-1'))?.customWidth).toBe(365);
   await undo();
 
-  await drag(await middleOf('selection-resize-handle'), 60, 150);
+  await drag(await middleOf(page.getByTestId('selection-resize-handle')), 60, 150);
   const widths = (await Promise.all(sources.map(node))).map((source) => source?.customWidth ?? 0);
   expect(widths[0]).toBeGreaterThan(400);
   expect(new Set(widths).size).toBe(1);
@@ -115,7 +81,7 @@ test('a selection is scaled by its corner, and back in one step', async () => {
 
 test('a click between selected cards ends the selection, a drag moves them', async () => {
   await select(...sources);
-  const { x, y } = (await box().boundingBox()) as DOMRectLike;
+  const { x, y } = (await box().boundingBox())!;
   await drag({ x: x + 5, y: y + 5 }, 0, 100);
   expect(await selected()).toEqual(sources);
   await box().click({ position: { x: 5, y: 5 } });
@@ -140,51 +106,37 @@ test.each([
   { view: 'from afar', x: 500, y: 300, zoom: 0.1 },
   { view: 'in the midst of it', x: 0, y: -800, zoom: 1 },
 ])('the tools of a selection can be pressed $view', async ({ view: _, ...viewport }) => {
-  await page.evaluate((next) => canvas.edit({ kind: 'viewport', viewport: next }), viewport);
+  await opened.setView(viewport);
   await page.keyboard.press('Control+a');
-  const button = (await page.getByTestId('selection-align-row').boundingBox()) as DOMRectLike;
+  const button = (await page.getByTestId('selection-align-row').boundingBox())!;
   expect(button.width).toBeGreaterThan(24);
   await press('selection-align-row');
-  expect(new Set(await page.evaluate(() => canvas.getState().nodes.map(({ y }) => y))).size).toBe(
-    1,
-  );
+  expect(new Set((await nodes()).map(({ y }) => y)).size).toBe(1);
 });
 
 test('cards that a frame is drawn around are selected as a person reads them', async () => {
   const row = ['source-3', 'source-1', 'source-2'];
-  await page.evaluate((ids) => {
-    const patches = ids.map((id, i) => ({ id, x: -900 + i * 420, y: -900 - i * 20 }));
-    canvas.edit({ kind: 'patch-each', patches });
-    canvas.edit({ kind: 'viewport', viewport: { x: 700, y: 600, zoom: 0.5 } });
-  }, row);
+  for (const [i, id] of row.entries()) await patch(id, { x: -900 + i * 420, y: -900 - i * 20 });
+  await opened.setView({ x: 700, y: 600, zoom: 0.5 });
   await drag({ x: 230, y: 100 }, 600, 100);
   expect(await selected()).toEqual(row);
 });
 
 test('all of a selection is connected by its frame', async () => {
-  await page.evaluate(() =>
-    canvas.edit({
-      kind: 'add',
-      nodes: [{ ...canvas.getNode('fed-by-1')!, id: 'target', x: 400, y: 1000, parentIds: [] }],
-    }),
-  );
+  await opened.add({ ...(await node('fed-by-1'))!, id: 'target', x: 400, y: 1000, parentIds: [] });
   await select(...sources);
   await press('selection-connector-right');
   await page.getByTestId('alert').getByText('or to a free place for a new one').waitFor();
-  const from = await middleOf('selection-connector-right');
+  const from = await middleOf(page.getByTestId('selection-connector-right'));
   await drag(from, 790 - from.x, 660 - from.y);
   expect((await node('target'))?.parentIds).toEqual(sources);
 });
 
 test('whoever connects more than a node can use hears of it', async () => {
-  await page.evaluate(() =>
-    canvas.edit({ kind: 'patch', id: 'source-9', patch: { x: 0, y: 900 } }),
-  );
+  await patch('source-9', { x: 0, y: 900 });
   await select('source-9');
-  const from = await middleOf('node-connector-right', 'source-9');
-  const target = (await page
-    .locator('[data-node-id="fed-by-8"] [data-testid="canvas-node-card"]')
-    .boundingBox()) as DOMRectLike;
+  const from = await middleOf(card('source-9').getByTestId('node-connector-right'));
+  const target = (await card('fed-by-8').getByTestId('canvas-node-card').boundingBox())!;
   await drag(from, target.x + 40 - from.x, target.y + 40 - from.y);
   await page.getByText('It has all the inputs that it can use.').waitFor();
 });
@@ -222,20 +174,16 @@ test('whoever generates a selection reads how many pictures are made again', asy
   await page.getByRole('menuitem', { name: 'Generate 3 (2 again)', exact: true }).waitFor();
   await page.keyboard.press('Escape');
 
-  await page.evaluate(() =>
-    canvas.edit({ kind: 'patch', id: 'source-1', patch: { variationCount: 4 } }),
-  );
+  await patch('source-1', { variationCount: 4 });
   await page.mouse.click(220, 120, { button: 'right' });
   const name = 'Generate 3 (6 results, 2 again)';
   await page.getByRole('menuitem', { name, exact: true }).waitFor();
 });
 
 test('it also says how many have lost inputs from which their picture was made', async () => {
-  await page.evaluate(() => {
-    const input = { parentNodeId: 'gone', parentNodeType: 'Image', role: 'image' } as const;
-    const patch = { generationInputs: [{ ...input, sourceKind: 'image' }] };
-    canvas.changeWithoutUndo({ kind: 'patch', id: 'source-1', patch });
-  });
+  const input = { parentNodeId: 'gone', parentNodeType: 'Image', role: 'image' } as const;
+  const generationInputs = [{ ...input, sourceKind: 'image' } as const];
+  await patchWithoutUndo('source-1', { generationInputs });
   await select('source-1', 'source-2');
   await page.mouse.click(220, 120, { button: 'right' });
   const name = 'Generate 2 (2 again, 1 with fewer inputs)';
@@ -243,32 +191,23 @@ test('it also says how many have lost inputs from which their picture was made',
 });
 
 test('a failed input that is generated with a selection is counted, too', async () => {
-  await page.evaluate(() => {
-    for (const id of ['source-1', 'fed-by-1']) {
-      canvas.changeWithoutUndo({
-        kind: 'patch',
-        id,
-        patch: { status: 'error', resultUrl: undefined },
-      });
-    }
-  });
+  for (const id of ['source-1', 'fed-by-1']) {
+    await patchWithoutUndo(id, { status: 'error', resultUrl: undefined });
+  }
   await select('fed-by-1', 'source-2');
-  const { x, y } = (await box().boundingBox()) as DOMRectLike;
+  const { x, y } = (await box().boundingBox())!;
   await page.mouse.click(x + 5, y + 5, { button: 'right' });
   await page.getByRole('menuitem', { name: 'Generate 3 (1 again)', exact: true }).waitFor();
 });
 
 test('while all selected pictures are queued, their model says why it stays', async () => {
   await select(...sources);
-  await page.evaluate((ids) => {
-    for (const id of ids)
-      canvas.changeWithoutUndo({ kind: 'patch', id, patch: { status: 'queued' } });
-  }, sources);
+  for (const id of sources) await patchWithoutUndo(id, { status: 'queued' });
   await page.getByTitle('Their model can be changed once they are generated').waitFor();
 });
 
 test('pictures are combined into a stack and split again', async () => {
-  const before = await page.evaluate(() => canvas.getState().nodes);
+  const before = await nodes();
   await select(...sources);
   await page.mouse.click(220, 120, { button: 'right' });
   await choose('combine');
@@ -281,7 +220,7 @@ test('pictures are combined into a stack and split again', async () => {
 
   await page.mouse.click(220, 120, { button: 'right' });
   await choose('split');
-  const after = await page.evaluate(() => canvas.getState().nodes);
+  const after = await nodes();
   expect(after.map(({ id, parentIds, resultUrl }) => ({ id, parentIds, resultUrl }))).toEqual(
     before.map(({ id, parentIds, resultUrl }) => ({ id, parentIds, resultUrl })),
   );

@@ -1,24 +1,16 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { film, record } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { findBarriers } from './kit/axe.ts';
-import { openCanvasPage } from './kit/canvas-browser.ts';
+import { openCanvas } from './kit/open-canvas.ts';
 
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-let page: Page;
-
-beforeAll(async () => {
-  opened = await openCanvasPage('canvas=trims&view=-380,-1150,1', {
-    viewport: { width: 1440, height: 900 },
-  });
-  page = opened.page;
+const { page, open, card, node, patch } = await openCanvas('canvas=trims&view=-380,-1150,1', {
+  viewport: { width: 1440, height: 900 },
 });
-afterAll(() => opened?.close());
 
-const sound = () => page.locator('[data-node-id="whole-sound"]');
+const sound = () => card('whole-sound');
 const secondsOf = async (part: string) =>
   Number(await sound().getByTestId(`trim-${part}`).getAttribute('aria-valuenow'));
 
@@ -50,21 +42,18 @@ test('a range is set and heard by keys alone, and Escape leaves it as it was', a
 
   await sound().getByTestId('trim-range').press('Escape');
   await sound().getByTestId('audio-trim-editor').waitFor({ state: 'detached' });
-  const { trimStart, trimEnd } = await page.evaluate<Record<string, number>>(
-    'canvas.getNode("whole-sound")',
-  );
-  expect([trimStart, trimEnd]).toEqual([0, 6]);
+  expect(await node('whole-sound')).toMatchObject({ trimStart: 0, trimEnd: 6 });
 });
 
 test('a clip that is not cut yet shows a picture of its source, however many clips there are', async () => {
-  await opened.open('canvas=trims&view=-380,100,1');
-  const clip = page.locator('[data-node-id="whole"]').getByTestId('node-clip');
+  await open('canvas=trims&view=-380,100,1');
+  const clip = card('whole').getByTestId('node-clip');
   await clip.getByRole('img').or(clip.locator('img')).first().waitFor();
 });
 
 test('the part of a clip is chosen on pictures of it', async () => {
-  await opened.open('canvas=trims&view=-380,100,1');
-  const clip = page.locator('[data-node-id="whole"]');
+  await open('canvas=trims&view=-380,100,1');
+  const clip = card('whole');
   await clip.getByTestId('trim-edit').click();
   const frames = clip.getByTestId('trim-strip').locator('img');
   await expect.poll(() => frames.count()).toBe(9);
@@ -86,19 +75,17 @@ test('a recording that doesn’t say how long it is can be cut and edited as wel
 });
 
 test('whoever looks at a range cuts nothing, and a press elsewhere takes the one that was set', async () => {
-  await opened.open('canvas=trims&view=-380,-1150,1');
+  await open('canvas=trims&view=-380,-1150,1');
   const range = { trimStart: 0, trimEnd: 5.98765432 };
-  const change = { kind: 'patch', id: 'whole-sound', patch: range };
-  await page.evaluate(`canvas.edit(${JSON.stringify(change)})`);
-  const node = () => page.evaluate<Record<string, unknown>>('canvas.getNode("whole-sound")');
+  await patch('whole-sound', range);
   const elsewhere = page.getByTestId('audio-transcription-toggle').first();
 
   await sound().getByTestId('trim-edit').click();
   await expect.poll(() => secondsOf('end')).toBe(range.trimEnd);
   await elsewhere.click();
-  expect(await node()).toMatchObject({ ...range, status: 'idle' });
+  expect(await node('whole-sound')).toMatchObject({ ...range, status: 'idle' });
   await sound().getByTitle('Rain', { exact: true }).click();
   await sound().getByTestId('trim-start').press('ArrowRight');
   await elsewhere.click();
-  expect(await node()).toMatchObject({ trimStart: 0.1, trimEnd: 5.988 });
+  expect(await node('whole-sound')).toMatchObject({ trimStart: 0.1, trimEnd: 5.988 });
 });

@@ -1,46 +1,35 @@
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
-import type { Viewport } from '../shared/workflow-node.ts';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { boxesMeet } from '../src/document/places/points.ts';
-import type { Canvas } from '../src/document/store.ts';
-import { openCanvasPage } from './kit/canvas-browser.ts';
 import { makeNode } from './kit/make-node.ts';
-
-declare const canvas: Canvas;
+import { openCanvas } from './kit/open-canvas.ts';
 
 /** How the view follows what happens on the canvas: as little as needed, and never from somebody's work. */
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-let page: Page;
 const WINDOW = { width: 1280, height: 800 };
+const opened = await openCanvas('canvas=empty&view=0,0,1', { viewport: WINDOW });
+const { page, card, nodes, selected, view, select, setView, patchWithoutUndo } = opened;
+beforeEach(opened.reset);
 
-beforeAll(async () => {
-  opened = await openCanvasPage('canvas=empty&view=0,0,1', { viewport: WINDOW });
-  page = opened.page;
-});
-afterAll(() => opened?.close());
-beforeEach(() => opened.reset());
-
-const view = () => page.evaluate(() => canvas.getState().viewport as Viewport);
 const boxOf = async (id: string) => {
-  const card = page.locator(`[data-node-id="${id}"] [data-testid="canvas-node-card"]`);
-  const { x, y, width, height } = (await card.boundingBox())!;
+  const { x, y, width, height } = (await card(id).getByTestId('canvas-node-card').boundingBox())!;
   return { left: x, top: y, right: x + width, bottom: y + height };
 };
 const isWhole = async (id: string) => {
   const { left, top, right, bottom } = await boxOf(id);
   return left >= 0 && top >= 0 && right <= WINDOW.width && bottom <= WINDOW.height;
 };
-const put = (...nodes: ReturnType<typeof makeNode>[]) =>
-  page.evaluate((added) => {
-    canvas.edit({ kind: 'add', nodes: added });
-    canvas.select([added[0]!.id]);
-  }, nodes);
+/** Adds nodes, and selects the first. */
+async function put(first: WorkflowNode, ...others: WorkflowNode[]) {
+  await opened.add(first, ...others);
+  await select(first.id);
+}
 
 /** An upright picture comes to the card "tall". */
 const finish = () =>
-  page.evaluate(() => {
-    const patch = { status: 'success', resultUrl: '/a.png', resultAspectRatio: '9/16' } as const;
-    canvas.changeWithoutUndo({ kind: 'patch', id: 'tall', patch });
+  patchWithoutUndo('tall', {
+    status: 'success',
+    resultUrl: '/a.png',
+    resultAspectRatio: '9/16',
   });
 
 test('a finished upright picture is seen whole, unless somebody works elsewhere', async () => {
@@ -59,19 +48,24 @@ test('a finished upright picture is seen whole, unless somebody works elsewhere'
   expect(await view()).toEqual(before);
 });
 
+/** Adds a node with the + of a card, and answers its id. */
+async function addAt(id: string, item: string) {
+  await card(id).getByTestId('node-connector-right').click();
+  await page.getByTestId(`context-menu-item-${item}`).click();
+  const [added = ''] = await selected();
+  expect(added).not.toBe(id);
+  return added;
+}
+
 test('each + at a card shows the new card, and none makes the view smaller', async () => {
   const picture = { status: 'success', resultUrl: '/a.png', resultAspectRatio: '3/2' } as const;
   await put(makeNode('source', 'Image', { x: 300, y: 300, ...picture }));
   for (const count of [2, 3, 4]) {
-    await page.evaluate(() => {
-      canvas.select(['source']);
-      canvas.edit({ kind: 'viewport', viewport: { x: 0, y: 0, zoom: 1 } });
-    });
-    await page.locator('[data-node-id="source"] [data-testid="node-connector-right"]').click();
-    await page.getByTestId('context-menu-item-image-node').click();
-    const ids = await page.evaluate(() => canvas.getState().nodes.map(({ id }) => id));
-    expect(ids.length).toBe(count);
-    await expect.poll(() => isWhole(ids.at(-1)!)).toBe(true);
+    await select('source');
+    await setView({ x: 0, y: 0, zoom: 1 });
+    const id = await addAt('source', 'image-node');
+    expect(await nodes()).toHaveLength(count);
+    await expect.poll(() => isWhole(id)).toBe(true);
     expect((await view()).zoom).toBe(1);
   }
 });
@@ -85,9 +79,7 @@ test('after a + at a card, that of the new card is in sight, too', async () => {
   } as const;
   const between = makeNode('between', 'Image', { ...picture, x: 620, customWidth: 400 });
   await put(makeNode('source', 'Image', { ...picture, x: 200 }), between);
-  await page.locator('[data-node-id="source"] [data-testid="node-connector-right"]').click();
-  await page.getByTestId('context-menu-item-image-node').click();
-  const id = await page.evaluate(() => canvas.getState().selectedNodeIds[0]!);
+  const id = await addAt('source', 'image-node');
   await expect.poll(() => isWhole(id)).toBe(true);
   await expect.poll(async () => (await boxOf(id)).right).toBeLessThan(WINDOW.width - 45);
 });
@@ -102,9 +94,7 @@ const hasPanelBelow = async (id: string) => {
 test('a card that becomes taller for its order keeps its panel below it', async () => {
   await put(makeNode('tall', 'Image', { x: 400, y: 300, aspectRatio: '3:4' }));
   await expect.poll(() => hasPanelBelow('tall')).toBe(true);
-  await page.evaluate(() =>
-    canvas.changeWithoutUndo({ kind: 'patch', id: 'tall', patch: { status: 'loading' } }),
-  );
+  await patchWithoutUndo('tall', { status: 'loading' });
   await page.waitForTimeout(800);
   await expect.poll(() => hasPanelBelow('tall')).toBe(true);
 });
@@ -120,15 +110,14 @@ test.each([
     const button = page.getByTestId('node-generate-button');
     await button.hover();
     const before = await button.boundingBox();
-    const change = (patch: object) =>
-      page.evaluate(
-        (to) => canvas.changeWithoutUndo({ kind: 'patch', id: 'square', patch: to }),
-        patch,
-      );
-    await change({ status: 'loading' });
+    await patchWithoutUndo('square', { status: 'loading' });
     // The view moves only after a double press, or when the result comes.
     await page.waitForTimeout(resultAfter);
-    await change({ status: 'success', resultUrl: '/a.png', resultAspectRatio: '1/1' });
+    await patchWithoutUndo('square', {
+      status: 'success',
+      resultUrl: '/a.png',
+      resultAspectRatio: '1/1',
+    });
     await page.waitForTimeout(800);
     expect(await button.boundingBox()).toEqual(before);
     await page.mouse.move(0, 0);
@@ -139,9 +128,7 @@ test('in a low window, an upright picture becomes so small that its panel has ro
   onTestFinished(() => page.setViewportSize(WINDOW));
   await page.setViewportSize({ width: 1100, height: 640 });
   // The canvas measures its new size in the next frame.
-  await page.evaluate(
-    'new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)))',
-  );
+  await opened.drawn();
   await put(makeNode('tall', 'Image', { x: 400, y: 150 }));
   await finish();
   await expect.poll(() => hasPanelBelow('tall')).toBe(true);
@@ -150,19 +137,14 @@ test('in a low window, an upright picture becomes so small that its panel has ro
 test('a view that moves for a new card beside another has room for its panel', async () => {
   const picture = { status: 'success', resultUrl: '/a.png', resultAspectRatio: '3/2' } as const;
   await put(makeNode('source', 'Image', { x: 300, y: 540, ...picture }));
-  await page.locator('[data-node-id="source"] [data-testid="node-connector-right"]').click();
-  await page.getByTestId('context-menu-item-image-node').click();
-  const id = await page.evaluate(() => canvas.getState().selectedNodeIds[0]!);
+  const id = await addAt('source', 'image-node');
   await expect.poll(() => hasPanelBelow(id)).toBe(true);
 });
 
 test('the trim of a wide clip is seen whole, with its button at the right edge', async () => {
   const clip = { status: 'success', resultUrl: '/a.mp4', resultAspectRatio: '16/9' } as const;
   await put(makeNode('clip', 'Video', { x: 400, y: 100, ...clip }));
-  await page.locator('[data-node-id="clip"] [data-testid="node-connector-right"]').click();
-  await page.getByTestId('context-menu-item-trim').click();
-  const id = await page.evaluate(() => canvas.getState().selectedNodeIds[0]!);
-  expect(id).not.toBe('clip');
+  const id = await addAt('clip', 'trim');
   await expect.poll(() => isWhole(id)).toBe(true);
 });
 
@@ -172,18 +154,13 @@ test('the trim of an upright clip covers nothing below it', async () => {
     makeNode('clip', 'Video', { x: 100, y: 100, ...clip }),
     makeNode('menu', 'Text', { x: 585, y: 530 }),
   );
-  await page.locator('[data-node-id="clip"] [data-testid="node-connector-right"]').click();
-  await page.getByTestId('context-menu-item-trim').click();
-  const id = await page.evaluate(() => canvas.getState().selectedNodeIds[0]!);
-  expect(id).not.toBe('clip');
+  const id = await addAt('clip', 'trim');
   expect(boxesMeet(await boxOf(id), await boxOf('menu'))).toBe(false);
 });
 
 test('the canvas rests on whole pixels, where its words are sharp', async () => {
   await put(makeNode('card', 'Text', { x: 100, y: 100 }));
-  await page.evaluate(() =>
-    canvas.edit({ kind: 'viewport', viewport: { x: 10.5, y: 20.4, zoom: 1 } }),
-  );
+  await setView({ x: 10.5, y: 20.4, zoom: 1 });
   const { left, top } = await boxOf('card');
   expect([left, top]).toEqual([111, 120]);
 });

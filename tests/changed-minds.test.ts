@@ -1,28 +1,22 @@
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { preparePage } from './changed-minds/page-side.js';
 import { playRound } from './changed-minds/round.ts';
-import { openWindow, type PlayedWindow } from './changed-minds/window.ts';
-import { openCanvasPage } from './kit/canvas-browser.ts';
+import { openWindow } from './changed-minds/window.ts';
+import { openCanvas } from './kit/open-canvas.ts';
 import { chooseSeedsAndNew } from './kit/random.ts';
 
 const seeds = chooseSeedsAndNew('MORLAVEX_CHANGED_MINDS', 5);
 const MOST_TOLD = 5;
 const TIMEOUT = Math.max(180_000, seeds.length * 30_000);
 
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-let window: PlayedWindow;
-
-beforeAll(async () => {
-  for (const level of ['log', 'debug', 'warn', 'error'] as const) {
-    vi.spyOn(console, level).mockReturnValue();
-  }
-  opened = await openCanvasPage('canvas=empty', {
-    initScript: `(${preparePage})()`,
-    viewport: { width: 900, height: 650 },
-  });
-  window = await openWindow(opened.page);
+for (const level of ['log', 'debug', 'warn', 'error'] as const) {
+  vi.spyOn(console, level).mockReturnValue();
+}
+const { page } = await openCanvas('canvas=empty', {
+  initScript: `(${preparePage})()`,
+  viewport: { width: 900, height: 650 },
 });
-afterAll(() => opened?.close());
+const window = await openWindow(page);
 
 test(
   'however often somebody changes their mind, what goes out is what the window shows',

@@ -1,6 +1,6 @@
 import type { Browser, Page } from 'playwright-core';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { launchBrowser } from './kit/canvas-browser.ts';
+import { launchBrowser } from './kit/browser.ts';
 import { serveCoachmarkPage } from './kit/canvas-page.ts';
 
 let server: Awaited<ReturnType<typeof serveCoachmarkPage>>;

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core';
 import { createServer } from 'vite';
 import { expect, onTestFinished, test } from 'vitest';
 import { createProfile, signUp, startApplication } from './kit/application.ts';
-import { launchBrowser } from './kit/canvas-browser.ts';
+import { launchBrowser } from './kit/browser.ts';
 
 /** Everything the page's content policy has refused so far. */
 function refusalsIn(page: Page) {

@@ -2,7 +2,7 @@ import sharp from 'sharp';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { createDefaultImageEffectsState, IMAGE_FILTERS } from '../shared/image-edit-effects.ts';
 import type { EditSnapshot } from '../src/editor/model/snapshot.ts';
-import { launchBrowser } from './kit/canvas-browser.ts';
+import { launchBrowser } from './kit/browser.ts';
 import { openEditorPage, pixelAt, readPng, savedCrop } from './kit/editor-page.ts';
 
 let editor: Awaited<ReturnType<typeof openEditorPage>>;

@@ -2,7 +2,7 @@ import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DoodleObject, DoodleStroke, DoodleText } from '../src/editor/model/doodles.ts';
-import { launchBrowser } from './kit/canvas-browser.ts';
+import { launchBrowser } from './kit/browser.ts';
 import { serveEditorPage } from './kit/canvas-page.ts';
 
 let browser: Browser;

@@ -1,16 +1,12 @@
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { readDocument } from '../src/document/files/read-document.ts';
 import { nonsense } from './fixtures/nonsense.ts';
 import { createProfile, startApplication } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
-import { openCanvasPage } from './kit/canvas-browser.ts';
 import { makeNode } from './kit/make-node.ts';
+import { openCanvas } from './kit/open-canvas.ts';
 
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-beforeAll(async () => {
-  opened = await openCanvasPage('canvas=empty', { viewport: { width: 1400, height: 1000 } });
-});
-afterAll(() => opened?.close());
+const { page } = await openCanvas('canvas=empty', { viewport: { width: 1400, height: 1000 } });
 
 /** Brings every node into sight and selects it, so that its panel opens too. */
 const visitNodes = `(async () => {
@@ -28,12 +24,11 @@ const visitNodes = `(async () => {
 })()`;
 
 test('a project full of nonsense opens, and shows every card and its panel', async () => {
-  const { page } = opened;
   const troubles: string[] = [];
   page.on('pageerror', (error) => troubles.push(error.message));
   const project = readDocument({ title: 'Trap', nodes: nonsense(16) });
   expect(project.nodes.length).toBeGreaterThan(60);
-  await page.evaluate((sent) => (globalThis as never as CanvasWindow).canvas.open(sent), project);
+  await page.evaluate((sent) => canvas.open(sent), project);
   expect(await page.evaluate(visitNodes)).toEqual([]);
   expect(troubles).toEqual([]);
 });
@@ -62,7 +57,3 @@ test('a project that fails the window at every start leaves a way to an empty ca
   await wayOut.click();
   await window.getByTestId('empty-hint').waitFor();
 });
-
-interface CanvasWindow {
-  canvas: { open(document: unknown): void };
-}

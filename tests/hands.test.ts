@@ -1,19 +1,12 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { openCanvasPage } from './kit/canvas-browser.ts';
+import { beforeEach, expect, test } from 'vitest';
+import { openCanvas } from './kit/open-canvas.ts';
 
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
+const { page, reset, ...opened } = await openCanvas('canvas=states&view=80,80,0.5');
+beforeEach(reset);
 
-beforeAll(async () => {
-  opened = await openCanvasPage('canvas=states&view=80,80,0.5');
-});
-afterAll(() => opened?.close());
-beforeEach(() => opened.reset());
-
-const card = () =>
-  opened.page.locator('[data-node-id="image-empty"]').getByTestId('canvas-node-card');
+const card = () => opened.card('image-empty').getByTestId('canvas-node-card');
 
 test('tests press as a person does: from elsewhere, for a moment, and not quite steadily', async () => {
-  const { page } = opened;
   await page.evaluate(`
     seen = [];
     for (const type of ['pointermove', 'pointerdown', 'pointerup'])
@@ -44,7 +37,6 @@ test.each<[string, () => Promise<unknown>]>([
       }),
   ],
 ])('a %s that carries the view away fails its test', async (_, deed) => {
-  const { page } = opened;
   await page.evaluate(`
     const moveAway = () => canvas.edit({ kind: 'viewport', viewport: { x: 0, y: 0, zoom: 0.5 } });
     addEventListener('pointerup', moveAway, { once: true });

@@ -1,6 +1,6 @@
 import type { Browser, Locator, Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { launchBrowser } from './kit/canvas-browser.ts';
+import { launchBrowser } from './kit/browser.ts';
 import { serveKitPage } from './kit/canvas-page.ts';
 import { pressAtOnce } from './kit/press-at-once.ts';
 import { openEar } from './kit/spoken-words.ts';

@@ -1,53 +1,19 @@
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { isEndedModel } from '../shared/providers.ts';
-import type { WorkflowNode } from '../shared/workflow-node.ts';
-import type { Canvas } from '../src/document/store.ts';
-import { openCanvasPage } from './kit/canvas-browser.ts';
 import { makeNode } from './kit/make-node.ts';
+import { openCanvas } from './kit/open-canvas.ts';
 
-declare const canvas: Canvas;
-
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-let page: Page;
-
-beforeAll(async () => {
-  opened = await openCanvasPage('canvas=inputs&view=300,100,0.8', {
-    initScript: `localStorage.setItem('apiProviders_status', '{"fal":{"status":"valid"},"openai":{"status":"valid"}}')`,
-  });
-  page = opened.page;
+const opened = await openCanvas('canvas=inputs&view=300,100,0.8', {
+  initScript: `localStorage.setItem('apiProviders_status', '{"fal":{"status":"valid"},"openai":{"status":"valid"}}')`,
 });
-afterAll(() => opened?.close());
-
-const select = (id: string) => page.evaluate((nodeId) => canvas.select([nodeId]), id);
-const node = (id: string) => page.evaluate((nodeId) => canvas.getNode(nodeId), id);
-const press = async (...keys: string[]) => {
-  for (const key of keys) await page.keyboard.press(key);
-};
-const add = (...nodes: WorkflowNode[]) =>
-  page.evaluate((added) => canvas.edit({ kind: 'add', nodes: added }), nodes);
-const patch = (id: string, fields: Partial<WorkflowNode>) =>
-  page.evaluate(([nodeId, to]) => canvas.edit({ kind: 'patch', id: nodeId, patch: to }), [
-    id,
-    fields,
-  ] as const);
+const { page, card, node, selected, select, add, patch, setView, press } = opened;
 const find = (testId: string) => page.getByTestId(testId);
-const card = (id: string) => page.locator(`[data-testid=canvas-node][data-node-id=${id}]`);
 /** Brings a place of the canvas to the upper left of the window. */
-const lookAt = (x: number, y: number) =>
-  page.evaluate(
-    ([left, top]) => {
-      const viewport = { x: 150 - left, y: 100 - top, zoom: 1 };
-      canvas.edit({ kind: 'viewport', viewport });
-    },
-    [x, y] as const,
-  );
+const lookAt = (x: number, y: number) => setView({ x: 150 - x, y: 100 - y, zoom: 1 });
 const focusOn = (testId: string) => page.locator(`[data-testid="${testId}"]:focus`).waitFor();
 
 test('a picture is described and set up by keys alone', async () => {
-  await page.evaluate(() =>
-    canvas.edit({ kind: 'patch', id: 'fed-by-2', patch: { aspectRatio: '1:1' } }),
-  );
+  await patch('fed-by-2', { aspectRatio: '1:1' });
   await select('fed-by-2');
   await focusOn('canvas-node');
   await press('Enter');
@@ -69,7 +35,7 @@ test('a picture is described and set up by keys alone', async () => {
   await focusOn('node-aspect-ratio-3:4');
   await press('Escape');
   await focusOn('node-aspect-ratio');
-  expect(await page.evaluate(() => canvas.getState().selectedNodeIds)).toEqual(['fed-by-2']);
+  expect(await selected()).toEqual(['fed-by-2']);
 
   await press('Control+z', 'Control+z');
   expect((await node('fed-by-2'))?.prompt).toBe('');
@@ -147,9 +113,7 @@ test('the list of models stays where it is while one clicks in it', async () => 
 test('the panel lies inside the window, in a size to be read, at any zoom', async () => {
   await select('fed-by-2');
   for (const zoom of [0.1, 0.5, 1, 2]) {
-    await page.evaluate((to) => {
-      canvas.edit({ kind: 'viewport', viewport: { x: 500 - 560 * to, y: 500, zoom: to } });
-    }, zoom);
+    await setView({ x: 500 - 560 * zoom, y: 500, zoom });
     const box = await page.getByTestId('node-controls').boundingBox();
     const { x = 0, y = 0, width = 0, height = 0 } = box ?? {};
     const button = await page.getByTestId('node-generate-button').boundingBox();
@@ -291,7 +255,7 @@ test('a card that waits says what a change does to it, and one press puts it bac
 
 test('whoever leafs to another picture hears which card has lost its input, and how to bring it back', async () => {
   await lookAt(-600, 0);
-  await page.evaluate(() => canvas.select(['source-1', 'source-2']));
+  await select('source-1', 'source-2');
   await card('source-1').click({ button: 'right' });
   await find('context-menu-item-combine').click();
   const fewer = 'used several of these pictures. Only the one that is shown is still an input.';

@@ -1,13 +1,9 @@
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { openCanvasPage } from './kit/canvas-browser.ts';
+import { beforeAll, expect, test } from 'vitest';
+import { openCanvas } from './kit/open-canvas.ts';
 
-let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-let page: Page;
+const { page } = await openCanvas('canvas=empty');
 
 beforeAll(async () => {
-  opened = await openCanvasPage('canvas=empty');
-  page = opened.page;
   const pixel = 'data:image/gif;base64,R0lGODlhAQABAAAAACw=';
   const attachments = [
     { id: 'a', name: 'Notes', mediaType: 'application/pdf' },
@@ -19,7 +15,6 @@ beforeAll(async () => {
   );
   await page.getByPlaceholder('Write a message').waitFor();
 });
-afterAll(() => opened?.close());
 
 test('the field of a composer grows with its text, scrolls, and shrinks again', async () => {
   const field = page.getByPlaceholder('Write a message');

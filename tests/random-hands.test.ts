@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { canvases } from './fixtures/canvases.ts';
-import { openCanvasPage } from './kit/canvas-browser.ts';
+import { openCanvas } from './kit/open-canvas.ts';
 import { openProject } from './kit/open-project.ts';
 import { chooseSeeds, createRandom } from './kit/random.ts';
 import { runApplication } from './kit/run-application.ts';
@@ -32,19 +32,15 @@ async function play(openScene: (scene: ReturnType<typeof chooseScene>) => Promis
   expect(stories.length, stories.join('\n\n')).toBe(0);
 }
 
-describe('on the canvas alone', () => {
-  let opened: Awaited<ReturnType<typeof openCanvasPage>>;
-  beforeAll(async () => {
-    opened = await openCanvasPage('canvas=empty', { viewport: { width: 1440, height: 900 } });
-  });
-  afterAll(() => opened?.close());
+const { page, open } = await openCanvas('canvas=empty', { viewport: { width: 1440, height: 900 } });
 
+describe('on the canvas alone', () => {
   test(
     'whatever a hand does, it does that and nothing else',
     () =>
       play(async ({ name, x, y, zoom }) => {
-        await opened.open(`canvas=${name}&view=${x},${y},${zoom}`);
-        return opened.page;
+        await open(`canvas=${name}&view=${x},${y},${zoom}`);
+        return page;
       }),
     TIMEOUT,
   );

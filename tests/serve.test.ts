@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { signUp } from './kit/application.ts';
-import { launchBrowser } from './kit/canvas-browser.ts';
+import { launchBrowser } from './kit/browser.ts';
 
 test('one command serves a page in which one can sign up and ask the assistant', async () => {
   const home = temporaryFolder('serve');

@@ -8,7 +8,7 @@ import { createGenerationJobs } from '../../server/db/generation-jobs.ts';
 import { createLibraryFolders } from '../../server/services/library/library-dir.ts';
 import { createProfile, type Profile, signUp } from './application.ts';
 import { serveBackend } from './backend.ts';
-import { launchBrowser } from './canvas-browser.ts';
+import { launchBrowser } from './browser.ts';
 import { openNewCanvas } from './new-canvas.ts';
 import { removeBlur } from './plain-drawing.ts';
 

@@ -1,7 +1,7 @@
 import type { BrowserContextOptions, Page } from 'playwright-core';
 import sharp from 'sharp';
 import type { Pixels } from '../fixtures/adjusted-pixels.ts';
-import { launchBrowser } from './canvas-browser.ts';
+import { launchBrowser } from './browser.ts';
 import { serveEditorPage } from './canvas-page.ts';
 
 /** Opens a browser with only the image editor. */

@@ -5,7 +5,7 @@ const root = join(import.meta.dirname, '../..');
 
 /** The parts of the test kit that open a window, or start the application's processes. */
 const STARTERS =
-  /kit\/(?:(?:run-|install-)?application|examine-places|canvas-browser|\w+-page|shell)\.ts'/;
+  /kit\/(?:(?:run-|install-)?application|examine-places|browser|open-canvas|\w+-page|shell)\.ts'/;
 
 /** Finds the tests that keep several processors busy each, so that fewer of them run at a time. */
 export const findJourneys = () =>
