@@ -27,7 +27,7 @@ import { getActiveModelIds } from '../models/active-models.ts';
 import { describeReplacements } from '../models/describe-replacements.ts';
 import { useEnabledModelIds } from '../models/enabled-models.ts';
 import { resetSessionModelMemory } from '../models/model-memory.ts';
-import { rememberChoices } from '../models/model-settings.ts';
+import { rememberNodeModelSettings } from '../models/model-settings.ts';
 import { useProviderStatuses } from '../providers/provider-status.ts';
 import { changeSettings } from './actions/change-settings.ts';
 import { chooseModel } from './actions/choose-model.ts';
@@ -287,7 +287,7 @@ test('a new card starts with what was chosen last, not with what took its place'
   chooseClip();
   loseKey();
   look();
-  rememberChoices(card());
+  rememberNodeModelSettings(card());
   renewKey();
   addCard('Video');
   expect(orderOf(card())).toMatchObject({ modelId: 'kie-kling-3.0', videoDuration: 12 });
@@ -318,7 +318,7 @@ test('a new card says nothing of settings that only earlier models had', () => {
   for (const modelId of ['kie-kling-3.0', 'kie-kling-3.0', 'gemini-omni']) {
     addCard('Video');
     chooseModel('card', modelId);
-    rememberChoices(card());
+    rememberNodeModelSettings(card());
   }
   addCard('Video');
   expect(orderOf(card()).modelId).toBe('gemini-omni');
@@ -428,7 +428,7 @@ test.each([
   addCard('Image');
   change();
   look();
-  rememberChoices(card());
+  rememberNodeModelSettings(card());
   addCard('Image');
   connect('wide photo');
   expect(card().aspectRatio).toBe('16:9');
@@ -462,7 +462,7 @@ test('the model and the shape that an assistant or a recipe gives a card are not
   const chosen = orderOf(card());
   const patch = { imageModel: 'gemini-pro', aspectRatio: '9:16' };
   canvas.edit({ kind: 'patch', id: 'card', patch: chosenByOthers(patch, listChoices(patch)) });
-  rememberChoices(card());
+  rememberNodeModelSettings(card());
   addCard('Image');
   expect(orderOf(card())).toEqual(chosen);
 });

@@ -16,7 +16,7 @@ import {
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { resolveActiveModelIds } from './active-models.ts';
 import { getLastModelForType, resetSessionModelMemory } from './model-memory.ts';
-import { getModelDefaultSettings, rememberChoices } from './model-settings.ts';
+import { getModelDefaultSettings, rememberNodeModelSettings } from './model-settings.ts';
 
 beforeEach(resetSessionModelMemory);
 
@@ -76,7 +76,7 @@ test('a new node starts with what was last used with its model', () => {
     webSearch: false,
     thinkingLevel: 'low',
   });
-  rememberChoices(
+  rememberNodeModelSettings(
     makeNode('a', 'Image', {
       imageModel: 'nano-banana-2-google',
       aspectRatio: '21:9',

@@ -25,7 +25,7 @@ export const chooseModelFor = (node: WorkflowNode, modelId: string, inputCount: 
  * Remembers what the person has chosen for a node, so that new nodes start with it. Motion control isn't
  * remembered, since it needs inputs that few clips have.
  */
-export function rememberChoices(node: WorkflowNode) {
+export function rememberNodeModelSettings(node: WorkflowNode) {
   if (node.type !== 'Image' && node.type !== 'Video') return;
   const own = pickChosen(node);
   if (!own) return;

@@ -28,7 +28,7 @@ import { createGenerationRunner } from '../generation/runner.ts';
 import { extractVideoFrameAt, measureSource } from '../generation/video-frames.ts';
 import { createVideoStills } from '../generation/video-stills.ts';
 import { getActiveModelIds } from '../models/active-models.ts';
-import { rememberChoices } from '../models/model-settings.ts';
+import { rememberNodeModelSettings } from '../models/model-settings.ts';
 import {
   getPromptImprovement,
   subscribePromptImprovements,
@@ -220,7 +220,7 @@ const MANY = 100;
 function requestNodes(given: readonly string[]) {
   if (isBlockedByLesson(given)) return;
   const nodeIds = withoutRefused(given);
-  for (const id of nodeIds) rememberChoices(canvas.getNode(id)!);
+  for (const id of nodeIds) rememberNodeModelSettings(canvas.getNode(id)!);
   if (nodeIds.length < MANY) return requestChecked(nodeIds);
   const { openings } = canvas.getState();
   setTimeout(() => {

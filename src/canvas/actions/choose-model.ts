@@ -3,14 +3,14 @@ import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
-import { chooseModelFor, rememberChoices } from '../../models/model-settings.ts';
+import { chooseModelFor, rememberNodeModelSettings } from '../../models/model-settings.ts';
 
 /** Gives a picture or a clip another model, with the settings that it takes for the inputs. */
 export function chooseModel(id: string, modelId: string) {
   const before = canvas.getNode(id);
   if (!before) return;
   // Whoever goes back to the earlier model finds it as it was.
-  rememberChoices(before);
+  rememberNodeModelSettings(before);
   const index = indexNodes(canvas.getState().nodes);
   const inputCount = getConnectedInputs(before, index).length;
   const patch = chooseModelFor(before, modelId, inputCount);
@@ -18,5 +18,5 @@ export function chooseModel(id: string, modelId: string) {
   const next = { ...before, ...patch, status: 'idle' } as const;
   const repair = findRepair(next, index, getActiveModelIds());
   canvas.edit({ kind: 'patch', id, patch: { ...patch, ...repair } });
-  rememberChoices(canvas.getNode(id) ?? before);
+  rememberNodeModelSettings(canvas.getNode(id) ?? before);
 }

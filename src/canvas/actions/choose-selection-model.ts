@@ -5,7 +5,7 @@ import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { describeReplacements } from '../../models/describe-replacements.ts';
-import { rememberChoices } from '../../models/model-settings.ts';
+import { rememberNodeModelSettings } from '../../models/model-settings.ts';
 import {
   buildSelectionModelPatch,
   canChangeModel,
@@ -48,7 +48,7 @@ export function chooseSelectionModel(
   });
   canvas.edit({ kind: 'patch-each', patches });
   const chosen = canvas.getNode(patches[0]?.id ?? '');
-  if (chosen) rememberChoices(chosen);
+  if (chosen) rememberNodeModelSettings(chosen);
   return describeChanges(
     patches.map(({ id }) => id),
     enabledModels,

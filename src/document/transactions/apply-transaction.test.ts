@@ -3,7 +3,7 @@ import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
 import { resetSessionModelMemory } from '../../models/model-memory.ts';
-import { rememberChoices } from '../../models/model-settings.ts';
+import { rememberNodeModelSettings } from '../../models/model-settings.ts';
 import { indexNodes } from '../node-index.ts';
 import { apply, CAPABILITIES, documentOf, MOTION_CONTROL } from './testing.ts';
 
@@ -215,7 +215,7 @@ test('a picture for which no size is named gets that of a new card, and not the 
   expect(sizeOf()).toEqual(['1:1', '1K']);
   const imageModel = 'morlavex-nano-banana-2';
   const size = { aspectRatio: '3:2', resolution: '2K' };
-  rememberChoices(makeNode('last', 'Image', { imageModel, ...size }));
+  rememberNodeModelSettings(makeNode('last', 'Image', { imageModel, ...size }));
   expect(sizeOf()).toEqual(['3:2', '2K']);
   resetSessionModelMemory();
 });
