@@ -76,6 +76,20 @@ test('the clip that is shown is the one that others are made from', async () => 
   });
 });
 
+test('the menu of a clip saves the take that it shows, that of a selection all of them', async () => {
+  const name = card('several').getByTestId('node-title');
+  for (const [ids, entry, hasMore] of [
+    [['several'], 'save-to-device', null],
+    [['several', 'done'], 'save-selected-to-device', 'menu'],
+  ] as const) {
+    await select(...ids);
+    await name.click({ button: 'right' });
+    const save = page.getByTestId(`context-menu-item-${entry}`);
+    expect(await save.getAttribute('aria-haspopup')).toBe(hasMore);
+    await page.keyboard.press('Escape');
+  }
+});
+
 test('the inputs of a clip are used in another way, and back', async () => {
   await select('from-clip');
   await page.getByRole('button', { name: 'Duration of the new part: 3s' }).waitFor();

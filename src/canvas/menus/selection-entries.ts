@@ -20,7 +20,7 @@ import {
   UserRoundPlus,
   Workflow,
 } from 'lucide-react';
-import { getNodeAttachmentItems } from '../../document/results/node-attachments.ts';
+import { isImageLikeNode } from '../../../shared/workflow-node.ts';
 import { countNodeOutputs } from '../../document/results/node-media.ts';
 import { canvas } from '../../document/store.ts';
 import type { ActionContext } from '../actions/action.ts';
@@ -105,21 +105,15 @@ const isPossible = ({ isAvailable }: ActionEntry['action'], context: ActionConte
 const runDataEntry = (context: ActionContext): readonly ActionEntry[] =>
   isPossible(copyRunData, context) ? [{ action: copyRunData, icon: Bug }] : [];
 
+/** Whether "all" is more than what the nodes show. The menu of a single clip is about the take that it shows. */
 const hasMoreThanShown = ({ nodeIds }: ActionContext) =>
   nodeIds.some((id) => {
     const node = canvas.getNode(id);
-    return node && countNodeOutputs(node) > 1;
-  });
-
-/** Clips go to the assistant as one attachment, however many takes they have. */
-const hasMoreToAttach = ({ nodeIds }: ActionContext) =>
-  nodeIds.some((id) => {
-    const node = canvas.getNode(id);
-    return node && getNodeAttachmentItems(node, 'all').length > 1;
+    return node && countNodeOutputs(node) > 1 && (nodeIds.length > 1 || isImageLikeNode(node));
   });
 
 function chatEntry(context: ActionContext): ActionEntry | Submenu {
-  if (!hasMoreToAttach(context)) return { action: addShownToChat, icon: MessageSquarePlus };
+  if (!hasMoreThanShown(context)) return { action: addShownToChat, icon: MessageSquarePlus };
   return {
     id: 'node-add-to-chat',
     label: addShownToChat.label,
