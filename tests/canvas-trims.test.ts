@@ -51,6 +51,14 @@ test('a clip that is not cut yet shows a picture of its source, however many cli
   await clip.getByRole('img').or(clip.locator('img')).first().waitFor();
 });
 
+test('on a small upright clip, the button leaves the words beside it readable', async () => {
+  await open('canvas=trims&view=-100,100,0.5');
+  await patch('whole', { parentIds: ['tower'] });
+  const button = (await card('whole').getByTestId('trim-edit').boundingBox())!;
+  const words = (await card('whole').getByText('Not trimmed yet').boundingBox())!;
+  expect(words.y).toBeGreaterThanOrEqual(button.y + button.height);
+});
+
 test('the part of a clip is chosen on pictures of it', async () => {
   await open('canvas=trims&view=-380,100,1');
   const clip = card('whole');
