@@ -4,10 +4,10 @@ import { classifyGenerationError, trackGeneration } from '../../shared/product-a
 import type { ProviderGeneration } from '../../shared/workflow-node.ts';
 import type { JobMetadata } from '../db/generation-job.ts';
 import type { GenerationJob, GenerationJobRecord, GenerationJobs } from '../db/generation-jobs.ts';
-import type { GenerationPhase } from './providers/provider-adapter.ts';
+import type { GenerationPhase, ProviderStatusEvent } from './providers/provider-adapter.ts';
 
 /** The state of a node's newest generation. */
-export interface LiveGenerationEntry {
+export interface LiveGenerationEntry extends Omit<ProviderStatusEvent, 'isOrdered' | 'hasClips'> {
   nodeId: string;
   workflowId?: string;
   runId?: string;
@@ -20,12 +20,6 @@ export interface LiveGenerationEntry {
   prompt?: string;
   status: 'pending' | 'success' | 'error';
   phase: GenerationPhase;
-  label?: string;
-  detail?: string;
-  providerTaskId?: string;
-  providerTaskKind?: string;
-  providerState?: string;
-  providerGeneration?: ProviderGeneration;
   resultUrl?: string;
   resultUrls?: string[];
   errorMessage?: string;

@@ -19,25 +19,34 @@ const LONGEST_TITLE = 80;
 export const cleanTitle = (title: unknown) =>
   textOf(title).replace(/\s+/g, ' ').slice(0, LONGEST_TITLE);
 
-export function serializeRunSummary(
-  run: RunHead & Partial<Pick<AgentRunRecord, 'pendingToolCalls'>>,
-  labels: RunLabels = {},
-): AgentRunSummary {
-  const { runId, conversationId, workflowId, workflowTitle, status, createdAt, updatedAt } = run;
-  const title = labels.title ?? run.title;
-  const firstUserMessage = textOf(labels.firstUserMessage);
+export function headOf(run: RunHead): RunHead {
+  const { runId, conversationId, workflowId, workflowTitle, title, status } = run;
+  const { createdAt, updatedAt, message, model } = run;
   return {
     runId,
     conversationId,
     workflowId,
     workflowTitle,
-    ...(title && { title }),
-    ...(firstUserMessage && { firstUserMessage }),
+    title,
     status,
     createdAt,
     updatedAt,
-    message: run.message,
-    model: run.model,
+    message,
+    model,
+  };
+}
+
+export function serializeRunSummary(
+  run: RunHead & Partial<Pick<AgentRunRecord, 'pendingToolCalls'>>,
+  labels: RunLabels = {},
+): AgentRunSummary {
+  const { title: ownTitle, ...head } = headOf(run);
+  const title = labels.title ?? ownTitle;
+  const firstUserMessage = textOf(labels.firstUserMessage);
+  return {
+    ...head,
+    ...(title && { title }),
+    ...(firstUserMessage && { firstUserMessage }),
     pendingToolCallIds: [...(run.pendingToolCalls?.keys() ?? [])],
   };
 }

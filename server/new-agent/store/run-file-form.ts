@@ -6,7 +6,7 @@ import {
 } from '../../../shared/agent/run.ts';
 import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
 import { normalizeWorkflowAgentState } from '../state/workflow-agent-state-form.ts';
-import { cleanTitle, compactEvents } from './run-client-form.ts';
+import { cleanTitle, compactEvents, headOf } from './run-client-form.ts';
 import type { AgentRunRecord, RunHead, RunModelOptions } from './run-record.ts';
 
 /**
@@ -37,23 +37,6 @@ export function toRunFile(run: AgentRunRecord) {
     modelSteps: run.modelSteps,
     continuationSteps: run.continuationSteps,
     userMessageOrder: run.userMessageOrder,
-  };
-}
-
-export function headOf(run: AgentRunRecord): RunHead {
-  const { runId, conversationId, workflowId, workflowTitle, title, status } = run;
-  const { createdAt, updatedAt, message, model } = run;
-  return {
-    runId,
-    conversationId,
-    workflowId,
-    workflowTitle,
-    title,
-    status,
-    createdAt,
-    updatedAt,
-    message,
-    model,
   };
 }
 

@@ -1,10 +1,9 @@
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
 import type {
   AgentModelOptions,
-  AgentModelStatus,
   AgentRunAttachment,
   AgentRunEvent,
-  AgentRunStatus,
+  AgentRunSummary,
   AgentToolCall,
   AgentToolResult,
   ConversationEntry,
@@ -13,17 +12,8 @@ import type {
 import type { WorkflowAgentState } from '../state/workflow-agent-state-types.ts';
 
 /** The data of a run that lists show. */
-export interface RunHead {
-  runId: string;
-  conversationId: string;
-  workflowId: string;
-  workflowTitle: string;
+export interface RunHead extends Omit<AgentRunSummary, 'firstUserMessage' | 'pendingToolCallIds'> {
   title: string;
-  status: AgentRunStatus;
-  createdAt: string;
-  updatedAt: string;
-  message: string;
-  model: AgentModelStatus;
 }
 
 /** One turn of a conversation, with everything needed to continue it after a restart. */

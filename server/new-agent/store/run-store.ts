@@ -14,11 +14,11 @@ import { textOf } from '../../../shared/fields.ts';
 import type { AgentEventBus } from '../event-bus.ts';
 import {
   cleanTitle,
+  headOf,
   type RunLabels,
   serializeRun,
   serializeRunSummary,
 } from './run-client-form.ts';
-import { headOf } from './run-file-form.ts';
 import { createRunFiles } from './run-files.ts';
 import type { AgentRunRecord, RunHead } from './run-record.ts';
 import { createRunWriter } from './run-writer.ts';

@@ -5,20 +5,19 @@ import { limitConcurrency } from '../../../shared/limit-concurrency.ts';
 import { hasTaskEnded, tellsRefusedContent } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import { orderIdOf, variationNumber } from '../../../shared/variation-jobs.ts';
-import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
+import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { withinTime } from '../../utils/within-time.ts';
-import type { GenerationTracker } from '../generationTracker.ts';
 import { createKeyRemover } from '../providers/failures.ts';
 import { isOwnTrouble } from '../providers/fetch-result.ts';
-import type { GenerationProvider, GenerationSettings } from '../providers/provider.ts';
+import type { GenerationSettings } from '../providers/provider.ts';
 import {
   createProviderTaskRecovery,
   providerIdOf,
   type RecoveryOutcome,
 } from '../providerTaskRecovery.ts';
-import type { ActiveGenerations } from './active-generations.ts';
 import { describeEntry, describeJob, findOrderJobs, isUnfinishedJob } from './job-status.ts';
 import { awaitsLateResults, saveLateResults } from './late-results.ts';
+import type { GenerationParts } from './parts.ts';
 import { saveRecoveredProviderResult, typeOf } from './recovered-result.ts';
 import { createRecoveryStatus } from './recovery-status.ts';
 import { describeUndelivered } from './result-files.ts';
@@ -38,12 +37,7 @@ export function createGenerationRecovery({
   tracker,
   active,
   providers,
-}: {
-  jobs: GenerationJobs;
-  tracker: GenerationTracker;
-  active: ActiveGenerations;
-  providers: readonly GenerationProvider[];
-}) {
+}: Omit<GenerationParts, 'recovery'>) {
   const { canRecoverProviderTask, resumesBrokenRequest, recoverProviderTask, cancelProviderTask } =
     createProviderTaskRecovery(providers);
   const status = createRecoveryStatus(jobs, tracker);

@@ -1,16 +1,10 @@
 import { decodeHTML } from 'entities';
 import { Parser } from 'htmlparser2';
+import type { LinkPreview } from '../../../shared/link-preview.ts';
 import { getHostnameFaviconUrl, isPrivateOrLocalHostname } from '../../../shared/link-urls.ts';
 
 /** The preview fields that a page or a service provides. */
-export interface PreviewFields {
-  url: string;
-  title: string;
-  description: string;
-  siteName: string;
-  imageUrl: string | null;
-  faviconUrl: string;
-}
+export type PreviewFields = Omit<LinkPreview, 'support' | 'supportReason'>;
 
 /** The limit for open tags, since a page without end would slow the parser down. */
 const MOST_OPEN_TAGS = 1000;
