@@ -10,7 +10,7 @@ import { boxesMeet } from './points.ts';
 const at = (x: number, y: number) => makeNode(`${x} ${y}`, 'Image', { x, y, customWidth: 400 });
 const UPRIGHT = { resultUrl: '/a', resultAspectRatio: '1/2' };
 const card = at(0, 0);
-const below = at(300, 348);
+const below = at(300, 368);
 
 /** The card after a change, and the widths that it had in between. */
 function follow(...states: (readonly WorkflowNode[])[]) {
@@ -24,8 +24,8 @@ function follow(...states: (readonly WorkflowNode[])[]) {
 
 test.each([
   ['over a card below', [below], 160],
-  ['over one that will be loaded', [at(0, 800 + 28)], undefined],
-  ['beside others', [at(500, 348)], undefined],
+  ['over one that will be loaded', [at(0, 800 + 48)], undefined],
+  ['beside others', [at(500, 368)], undefined],
   ['on what it covers already', [at(0, 200)], undefined],
 ])('a card that becomes upright %s', (_, others, width) => {
   const before = [card, ...others];
@@ -36,7 +36,7 @@ test.each([
 
 test('it is as wide as before once its reason has gone', () => {
   const tall = { ...card, ...UPRIGHT };
-  const lower = { ...below, y: 628 };
+  const lower = { ...below, y: 648 };
   expect(follow([tall, below], [tall, lower], [tall])).toEqual([160, 300, undefined]);
   expect(follow([tall, below], [{ ...tall, x: -400 }, below])).toEqual([160, undefined]);
   expect(follow([tall, below], [card, below])).toEqual([160, undefined]);
