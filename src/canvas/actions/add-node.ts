@@ -8,8 +8,10 @@ import {
 } from '../../../shared/workflow-node.ts';
 import { report } from '../../analytics/report.ts';
 import { connectNodes } from '../../document/changes/connecting.ts';
+import { withRepairedSettings } from '../../document/changes/find-repair.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { besideSource, createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
+import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { forgetUsualModel } from '../../models/start-model.ts';
@@ -81,7 +83,10 @@ function planNode(
   const isFromSound = side === 'right' && isAudioNodeType(source.type);
   // While it is placed it has its source, which gives a trimmed clip its shape.
   const given = { ...(isFromSound ? withModelForSound(created) : created), ...fields };
-  const node = { ...placeNewNode(given, point), parentIds: [] };
+  // The shape that it takes from its source decides how much room its result needs.
+  const shaped = withRepairedSettings(given, indexNodes([...nodes, given]), getActiveModelIds());
+  const { x, y } = placeNewNode(shaped, point);
+  const node = { ...given, x, y, parentIds: [] };
   const all = [...nodes, node];
   return {
     node,

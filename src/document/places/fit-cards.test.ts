@@ -24,7 +24,7 @@ function follow(...states: (readonly WorkflowNode[])[]) {
 
 test.each([
   ['over a card below', [below], 160],
-  ['over one that will be loaded', [at(0, 800 + 48)], undefined],
+  ['over one that will be loaded', [at(0, 800 + 28)], undefined],
   ['beside others', [at(500, 368)], undefined],
   ['on what it covers already', [at(0, 200)], undefined],
 ])('a card that becomes upright %s', (_, others, width) => {

@@ -1,7 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { CARD_GAP } from './find-room.ts';
-import { getNodeBox } from './node-size.ts';
+import { getNodeBox, NAME_HEIGHT } from './node-size.ts';
 import { type Box, boxesMeet } from './points.ts';
 
 /** No card becomes narrower than this by itself, so that its picture can still be seen. */
@@ -43,7 +43,7 @@ export function fitCards(
 /** Whether one of these boxes lies where it would be in the way of the whole card. */
 function canBeTouched(node: WorkflowNode, boxes: readonly Box[], index: NodeIndex) {
   const whole = getWholeBox(node, index);
-  const reach = { ...whole, bottom: whole.bottom + CARD_GAP };
+  const reach = { ...whole, bottom: whole.bottom + NAME_HEIGHT };
   return boxes.some((box) => boxesMeet(box, reach));
 }
 
@@ -59,10 +59,11 @@ function fitCard(node: WorkflowNode, last: WorkflowNode | undefined, index: Node
   // What the card has covered before was laid there by somebody.
   const start = isTaller && last ? getNodeBox(last, index).bottom : whole.top + 1;
   const tops = [...index.values()]
-    .filter(({ y }) => y >= start && y - CARD_GAP < whole.bottom)
+    .filter(({ y }) => y >= start && y - NAME_HEIGHT < whole.bottom)
     .filter((other) => other.id !== node.id && isInColumn(getNodeBox(other, index), whole))
     .map(({ y }) => y);
   if (tops.length === 0) return undefined;
+  // Zoomed out, the name of the card below is taller.
   const share = (Math.min(...tops) - CARD_GAP - whole.top) / (whole.bottom - whole.top);
   const fitting = Math.floor((whole.right - whole.left) * share);
   const least = isTaller ? LEAST_FITTED_WIDTH : (node.fittedWidth ?? LEAST_FITTED_WIDTH);
