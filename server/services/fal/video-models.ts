@@ -70,12 +70,26 @@ const isTooMuch = (
     audios: others.referenceAudios.length,
   });
 
+/** The call for a clip that begins with the first frame, or without one for a clip from words alone. */
+const fromFirstFrame = (
+  prefix: string,
+  settings: FalModelCall['input'],
+  { firstFrame, lastFrame }: FalVideoInputs,
+  firstName = 'image_url',
+): FalModelCall =>
+  firstFrame
+    ? {
+        endpoint: `${prefix}/image-to-video`,
+        input: { ...settings, [firstName]: firstFrame, end_image_url: lastFrame },
+      }
+    : { endpoint: `${prefix}/text-to-video`, input: settings };
+
 const whenAny = (addresses: string[]) => (addresses.length ? addresses : undefined);
 
 const wan3 =
   (prefix: string): CallRule =>
   (inputs, limits) => {
-    const { prompt, firstFrame, lastFrame, aspectRatio, resolution, generateAudio } = inputs;
+    const { prompt, lastFrame, aspectRatio, resolution, generateAudio } = inputs;
     const { referenceImages, referenceVideos, referenceAudios } = inputs;
     if (isTooMuch('fal-wan-3', referenceImages, inputs)) {
       throw new Failure('Fal Wan 3 accepts at most 10 images, 5 videos, and 5 audio references.');
@@ -103,13 +117,7 @@ const wan3 =
         },
       };
     }
-    if (firstFrame) {
-      return {
-        endpoint: `${prefix}/image-to-video`,
-        input: { ...settings, start_image_url: firstFrame, end_image_url: lastFrame },
-      };
-    }
-    return { endpoint: `${prefix}/text-to-video`, input: settings };
+    return fromFirstFrame(prefix, settings, inputs, 'start_image_url');
   };
 
 function flux3Operation(inputs: FalVideoInputs): FalModelCall {
@@ -270,13 +278,7 @@ const geminiOmni: CallRule = (inputs, limits) => {
       },
     };
   }
-  if (firstFrame) {
-    return {
-      endpoint: `${prefix}/image-to-video`,
-      input: { ...settings, image_url: firstFrame, end_image_url: lastFrame },
-    };
-  }
-  return { endpoint: `${prefix}/text-to-video`, input: settings };
+  return fromFirstFrame(prefix, settings, inputs);
 };
 
 /**
@@ -291,7 +293,7 @@ function seedanceDuration(duration: FalVideoInputs['duration']) {
 }
 
 const seedance25: CallRule = (inputs, limits) => {
-  const { prompt, firstFrame, lastFrame, sourceVideo, referenceVideos, referenceAudios } = inputs;
+  const { prompt, lastFrame, sourceVideo, referenceVideos, referenceAudios } = inputs;
   const { aspectRatio, generateAudio } = inputs;
   const prefix = 'bytedance/seedance-2.5';
   const isEdit = Boolean(sourceVideo && referenceVideos.includes(sourceVideo));
@@ -339,13 +341,7 @@ const seedance25: CallRule = (inputs, limits) => {
       },
     };
   }
-  if (firstFrame) {
-    return {
-      endpoint: `${prefix}/image-to-video`,
-      input: { ...settings, image_url: firstFrame, end_image_url: lastFrame },
-    };
-  }
-  return { endpoint: `${prefix}/text-to-video`, input: settings };
+  return fromFirstFrame(prefix, settings, inputs);
 };
 
 const seedance2 =
@@ -365,13 +361,7 @@ const seedance2 =
         input: { ...settings, image_urls: frameThenReferences(inputs).slice(0, 9) },
       };
     }
-    if (firstFrame) {
-      return {
-        endpoint: `${prefix}/image-to-video`,
-        input: { ...settings, image_url: firstFrame, end_image_url: lastFrame },
-      };
-    }
-    return { endpoint: `${prefix}/text-to-video`, input: settings };
+    return fromFirstFrame(prefix, settings, inputs);
   };
 
 const happyHorse: CallRule = (inputs, limits) => {
@@ -399,18 +389,13 @@ const klingDuration = (inputs: FalVideoInputs, limits: Limits) =>
   String(secondsWithin(inputs, limits, 5));
 
 const kling3: CallRule = (inputs, limits) => {
-  const { prompt, firstFrame, lastFrame, generateAudio } = inputs;
   const prefix = 'fal-ai/kling-video/v3/standard';
   const settings = {
-    prompt,
+    prompt: inputs.prompt,
     duration: klingDuration(inputs, limits),
-    generate_audio: generateAudio,
+    generate_audio: inputs.generateAudio,
   };
-  if (!firstFrame) return { endpoint: `${prefix}/text-to-video`, input: settings };
-  return {
-    endpoint: `${prefix}/image-to-video`,
-    input: { ...settings, start_image_url: firstFrame, end_image_url: lastFrame },
-  };
+  return fromFirstFrame(prefix, settings, inputs, 'start_image_url');
 };
 
 const kling3Turbo: CallRule = (inputs, limits) => {
