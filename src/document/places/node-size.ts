@@ -48,10 +48,10 @@ export function getNodeHeight(node: WorkflowNode, parent?: WorkflowNode) {
   return isWritingAtLength(node) ? Math.max(height, LONG_TEXT_HEIGHT) : height;
 }
 
-/** How much taller an empty card gets once it has a result. */
+/** How much taller an empty card gets once it has a result, or its text. */
 export function getRoomBelow(node: WorkflowNode) {
   if (node.resultUrl) return 0;
-  const asked = getNodeHeight({ ...node, status: 'loading' });
+  const asked = getNodeHeight({ ...node, status: node.type === 'Text' ? 'idle' : 'loading' });
   // Some models make a picture that is taller than the shape that was asked for.
   const made = parseAspectRatioLabel(MANAGED_EDIT_SIZES[node.aspectRatio ?? '']?.replace('x', ':'));
   const height = made ? Math.max(asked, getNodeWidth(node) / made) : asked;

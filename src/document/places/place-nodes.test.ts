@@ -41,6 +41,13 @@ test('pictures that will be taller than their empty cards leave each other room'
   expect(placeNearby([{ ...empty('second'), y: 400 }], [first])[0]?.y).toBeGreaterThan(grown);
 });
 
+test('a text that is still awaited leaves room for the taller card in which it is read', () => {
+  const awaited = makeNode('awaited', 'Text', { status: 'loading' });
+  const read = getNodeHeight({ ...awaited, status: 'idle' });
+  expect(read).toBeGreaterThan(getNodeHeight(awaited));
+  expect(placeNearby([at(0, read - 10)], [awaited])[0]?.y).toBeGreaterThan(read);
+});
+
 test.each([
   ['free', [at(500, 0)], [0, 0]],
   ['a little too near to a neighbour', [at(350, 0)], [-98, 0]],
