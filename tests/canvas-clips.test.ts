@@ -161,6 +161,41 @@ test('a sound that began under the pointer ends with the selection of its card',
   await expect.poll(() => isPaused('sound')).toBe(true);
 });
 
+test('a sound that somebody has started goes on, wherever the pointer goes', async () => {
+  const sound = card('sound').locator('audio');
+  const place = () => sound.evaluate((media: { currentTime?: number }) => media.currentTime ?? 0);
+  await card('sound').getByLabel('Audio waveform').hover();
+  const { width, height } = (await sound.boundingBox())!;
+  await page.mouse.move(0, 0);
+  // Played slowly, it lasts as long as the test.
+  const begins = sound.evaluate(`(media) => {
+    media.playbackRate = 0.1;
+    return new Promise((done) => media.addEventListener('play', () => done(), { once: true }));
+  }`);
+  await sound.hover({ position: { x: width * 0.07, y: height / 2 } });
+  // It begins by itself just before the press on "Play".
+  await begins;
+  await page.mouse.down();
+  await page.mouse.up();
+  await page.mouse.move(0, 0);
+  await select();
+  await expect.poll(place).toBeGreaterThan(0.05);
+
+  const heard = await place();
+  for (const id of ['done', 'upright', 'several', 'square']) {
+    await card(id).getByTestId('node-clip').hover();
+    await expect.poll(() => isPaused(id)).toBe(false);
+    await expect.poll(() => isPaused('sound')).toBe(true);
+    await page.mouse.move(0, 0);
+    await expect.poll(() => isPaused('sound')).toBe(false);
+  }
+  await card('sound').getByLabel('Audio waveform').hover();
+  // The time after which a resting sound would begin.
+  await page.waitForTimeout(700);
+  expect(await isPaused('sound')).toBe(false);
+  expect(await place()).toBeGreaterThan(heard);
+});
+
 test('the player of a sound takes no press before it is seen', async () => {
   const styles = () =>
     page.evaluate<string>(`(() => {

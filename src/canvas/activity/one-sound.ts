@@ -4,6 +4,10 @@ const recordingsIn = (place: ParentNode) => [
   ...place.querySelectorAll<HTMLMediaElement>('video, audio'),
 ];
 
+/** The recording that is heard now. */
+export const findHeard = () =>
+  recordingsIn(document).find((recording) => !recording.paused && !recording.muted);
+
 /** Whichever recording is started pauses the others. Behind the media viewer, none on the canvas plays. */
 export function letOneSound(surface: HTMLElement) {
   const onPlay = ({ target }: Event) => {

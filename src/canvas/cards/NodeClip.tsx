@@ -37,7 +37,6 @@ interface NodeClipProps {
 export function NodeClip({ id, url, still: known }: NodeClipProps) {
   const video = useRef<HTMLVideoElement>(null);
   const isStartedByPerson = useRef(false);
-  const [isPlaying, setPlaying] = useState(false);
   const [lostUrl, setLostUrl] = useState<string>();
   const [unshownUrl, setUnshownUrl] = useState<string>();
   const [lostStills, setLostStills] = useState<readonly string[]>([]);
@@ -50,7 +49,7 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
   const isAlone = useScene((state) => isOnlySelected(state, id));
   const { playMark, pressHandlers } = useClipPress(video, isAlone);
   const slot = useMediaSlot(id, isAlone);
-  const { open } = slot;
+  const { open, isPlaying, setPlaying } = slot;
   // Without a stored frame there is no still picture, so the clip itself is loaded.
   useEffect(() => {
     if (!still) open();
@@ -59,10 +58,6 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
   useEffect(() => {
     if (!isAlone) video.current?.pause();
   }, [isAlone]);
-  // A player that is taken away no longer tells that it has stopped.
-  useEffect(() => {
-    if (!slot.isOpen) setPlaying(false);
-  }, [slot.isOpen]);
   useSpaceKey(isAlone && !isBusy, () => togglePlay(video.current));
   const { isWaiting, handlers } = useMediaHover(id, {
     canStart() {

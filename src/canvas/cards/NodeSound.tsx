@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
-import { isOnlySelected, useScene } from '../../document/store.ts';
+import { canvas, isOnlySelected, useScene } from '../../document/store.ts';
 import player from '../../ui/player.module.css';
 import { givingKeysBack } from '../../ui/player-keys.ts';
 import { isAppAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
@@ -14,6 +14,9 @@ import { useMediaSlot } from './media-slots.ts';
 import { useSoundPeaks } from './sound-peaks.ts';
 import { useSpaceKey } from './use-space-key.ts';
 import { Waveform } from './Waveform.tsx';
+
+/** Whoever presses "Play" sooner after a sound has begun under the pointer meant to start it, not to stop it. */
+const REACTION_MS = 500;
 
 interface NodeSoundProps {
   id: string;
@@ -43,6 +46,7 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
     waveform.current?.style.setProperty('--progress', String(heard));
   }, []);
   const isStartedByHover = useRef(false);
+  const startedAt = useRef(0);
   const rewind = useCallback(() => {
     if (!audio.current) return;
     audio.current.pause();
@@ -55,21 +59,29 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
   }, [isAlone, rewind]);
   const { isWaiting, handlers } = useMediaHover(id, {
     canStart() {
-      if (isAlone) return false;
+      if (isAlone || slot.isPlaying) return false;
       slot.open();
       return true;
     },
     start() {
       if (!audio.current) return;
       isStartedByHover.current = true;
+      startedAt.current = performance.now();
       audio.current.currentTime = 0;
       audio.current.play().catch(() => {});
     },
     stop() {
-      if (!isAlone) rewind();
+      if (!isAlone && isStartedByHover.current) rewind();
     },
   });
   useSpaceKey(isAlone, () => togglePlay(audio.current));
+  /** What somebody starts with the player goes on when the pointer leaves. */
+  const pressPlayer = (pressed: HTMLMediaElement) => {
+    handlers.onPointerDown();
+    isStartedByHover.current = false;
+    if (!isAlone) canvas.select([id]);
+    giveKeysTo(pressed);
+  };
 
   return (
     <div
@@ -93,12 +105,22 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
           preload="metadata"
           aria-label="Sound"
           data-testid="audio-player"
-          onFocus={givingKeysBack(giveKeysTo)}
+          onFocus={givingKeysBack(pressPlayer)}
           onPointerDown={(event) => event.stopPropagation()}
           onLoadedMetadata={() => showProgress()}
           onTimeUpdate={() => showProgress()}
-          onPause={() => {
+          onPlay={() => slot.setPlaying(true)}
+          onPause={({ currentTarget }) => {
+            slot.setPlaying(false);
+            if (currentTarget.ended) return;
             isStartedByHover.current = false;
+            if (
+              currentTarget.matches(':hover') &&
+              performance.now() - startedAt.current < REACTION_MS
+            ) {
+              startedAt.current = 0;
+              currentTarget.play().catch(() => {});
+            }
           }}
           onEnded={() => showProgress(1)}
         />

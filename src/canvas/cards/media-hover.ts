@@ -1,5 +1,6 @@
 import { type PointerEvent, useEffect, useRef } from 'react';
 import { createWindowStore } from '../../backend/kept-for-account.ts';
+import { findHeard } from '../activity/one-sound.ts';
 
 /** How long the pointer has to rest on a clip or sound before it plays. */
 export const MEDIA_HOVER_DELAY_MS = 500;
@@ -33,9 +34,13 @@ interface HoverPlayback {
   stop(): void;
 }
 
-/** Plays a clip or a sound while the pointer rests on it. */
+/**
+ * Plays a clip or a sound while the pointer rests on it. What was heard before goes on once the pointer leaves,
+ * unless a press has chosen this one.
+ */
 export function useMediaHover(owner: string, playback: HoverPlayback) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const interrupted = useRef<HTMLMediaElement>(undefined);
   const isWaiting = useMediaHovers(
     ({ waiting, started }) => waiting?.owner === owner || started?.owner === owner,
   );
@@ -53,6 +58,7 @@ export function useMediaHover(owner: string, playback: HoverPlayback) {
       useMediaHovers.setState({ waiting: { owner, ...pointOf(event) }, started: undefined });
       timer.current = setTimeout(() => {
         useMediaHovers.setState(({ waiting }) => ({ started: waiting, waiting: undefined }));
+        interrupted.current = findHeard();
         playback.start();
       }, MEDIA_HOVER_DELAY_MS);
     },
@@ -68,11 +74,14 @@ export function useMediaHover(owner: string, playback: HoverPlayback) {
     onPointerDown() {
       clearTimeout(timer.current);
       forget(owner);
+      interrupted.current = undefined;
     },
     onPointerLeave() {
       clearTimeout(timer.current);
       forget(owner);
       playback.stop();
+      if (interrupted.current?.isConnected) interrupted.current.play().catch(() => {});
+      interrupted.current = undefined;
     },
   };
   return { isWaiting, handlers };

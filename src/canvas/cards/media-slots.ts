@@ -1,4 +1,4 @@
-import { useCallback, useEffect } from 'react';
+import { useCallback, useEffect, useState } from 'react';
 import { createWindowStore } from '../../backend/kept-for-account.ts';
 
 /** How many clips and sounds may be loaded at once: each holds a decoder. */
@@ -25,10 +25,12 @@ function closeMedia(key: string) {
 }
 
 /**
- * Whether a clip or a sound may be loaded. Only the few that were looked at last are; the others show a
- * still picture.
+ * Whether a clip or a sound may be loaded. Only those that play and the few that were looked at last are; the
+ * others show a still picture.
  */
-export function useMediaSlot(key: string, isLookedAt: boolean) {
+export function useMediaSlot(key: string, isSelected: boolean) {
+  const [isPlaying, setPlaying] = useState(false);
+  const isLookedAt = isSelected || isPlaying;
   useEffect(() => {
     if (!isLookedAt) return;
     lookedAt.add(key);
@@ -39,5 +41,9 @@ export function useMediaSlot(key: string, isLookedAt: boolean) {
   }, [key, isLookedAt]);
   useEffect(() => () => closeMedia(key), [key]);
   const isOpen = useOpenMedia(({ keys }) => keys.includes(key));
-  return { isOpen, open: useCallback(() => openMedia(key), [key]) };
+  // A player that is taken away no longer tells that it has stopped.
+  useEffect(() => {
+    if (!isOpen) setPlaying(false);
+  }, [isOpen]);
+  return { isOpen, isPlaying, setPlaying, open: useCallback(() => openMedia(key), [key]) };
 }
