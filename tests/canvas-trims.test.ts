@@ -94,6 +94,7 @@ test('whoever looks at a range cuts nothing, and a press elsewhere takes the one
   expect(await node('whole-sound')).toMatchObject({ ...range, status: 'idle' });
   await sound().getByTitle('Rain', { exact: true }).click();
   await sound().getByTestId('trim-start').press('ArrowRight');
+  await sound().getByTestId('trim-duration').fill('2');
   await elsewhere.click();
-  expect(await node('whole-sound')).toMatchObject({ trimStart: 0.1, trimEnd: 5.988 });
+  expect(await node('whole-sound')).toMatchObject({ trimStart: 0.1, trimEnd: 2.1 });
 });

@@ -1,5 +1,4 @@
 import { AudioLines } from 'lucide-react';
-import { useState } from 'react';
 import { useIsAtWork, useNodeField } from '../../../document/store.ts';
 import { isAppAudioMuted, useAppAudioMode } from '../../../ui/sounds/audio-mode.ts';
 import audioStyles from '../audio-content.module.css';
@@ -14,7 +13,7 @@ import { RangeStrip } from './RangeStrip.tsx';
 import { TrimButton } from './TrimButton.tsx';
 import { TrimTrouble } from './TrimTrouble.tsx';
 import styles from './trim.module.css';
-import { exactClockText, resizeRange } from './trim-range.ts';
+import { exactClockText } from './trim-range.ts';
 import { useRangePlayer } from './use-range-player.ts';
 import { type Trimming, useTrimming } from './use-trimming.ts';
 
@@ -103,29 +102,25 @@ const focusEnd = (field: HTMLElement) =>
 
 /** The field for the range's length. A new length moves the end of the range. */
 function LengthField({ trimming, isDisabled }: { trimming: Trimming; isDisabled: boolean }) {
-  const { range, duration, setRange } = trimming;
-  const [written, setWritten] = useState<string>();
+  const { range, typedLength, typeLength, takeTypedLength } = trimming;
   return (
     <input
       className={styles.length}
       aria-label="Trim duration"
       data-testid="trim-duration"
       inputMode="decimal"
-      value={written ?? (range.end - range.start).toFixed(2)}
+      value={typedLength ?? (range.end - range.start).toFixed(2)}
       disabled={isDisabled}
       onFocus={({ currentTarget }) => currentTarget.select()}
-      onChange={({ currentTarget }) => setWritten(currentTarget.value)}
+      onChange={({ currentTarget }) => typeLength(currentTarget.value)}
       onKeyDown={(event) => {
         // The first Escape restores the field's text; the next one closes the editor.
-        if (event.key === 'Escape' && written === undefined) return;
+        if (event.key === 'Escape' && typedLength === undefined) return;
         event.stopPropagation();
-        if (event.key === 'Escape') setWritten(undefined);
+        if (event.key === 'Escape') typeLength(undefined);
         if (event.key === 'Enter') focusEnd(event.currentTarget);
       }}
-      onBlur={() => {
-        if (written !== undefined) setRange(resizeRange(range, written, duration));
-        setWritten(undefined);
-      }}
+      onBlur={takeTypedLength}
     />
   );
 }

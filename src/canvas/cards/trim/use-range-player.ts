@@ -1,6 +1,6 @@
 import { type SyntheticEvent, useCallback, useEffect, useRef, useState } from 'react';
 import { resolveMediaUrl } from '../../../backend/media-url.ts';
-import { isOnlySelected, useScene } from '../../../document/store.ts';
+import { isOnlySelected, useIsAtWork, useScene } from '../../../document/store.ts';
 import { findLength } from '../../../generation/video-frames.ts';
 import { useSpaceKey } from '../use-space-key.ts';
 import type { TrimRange } from './trim-range.ts';
@@ -34,10 +34,12 @@ export function useRangePlayer<Media extends HTMLMediaElement>(id: string, trimm
     rest(start);
     if (!wasPlaying && end > start) media.current?.play().catch(() => {});
   };
-  useSpaceKey(
-    useScene((state) => isOnlySelected(state, id)),
-    toggle,
-  );
+  const isCutting = useIsAtWork(id);
+  const isAlone = useScene((state) => isOnlySelected(state, id));
+  useSpaceKey(isAlone && !isCutting, toggle);
+  useEffect(() => {
+    if (isCutting) rest(start);
+  }, [isCutting, start, rest]);
 
   useEffect(() => {
     if (!isPlaying) return;

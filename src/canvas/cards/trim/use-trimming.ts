@@ -8,7 +8,7 @@ import { trimNow } from '../../../queue/index.ts';
 import { speak } from '../../../ui/spoken-news.tsx';
 import { focusCard } from '../../focus/card-focus.ts';
 import { useLeaving } from '../use-leaving.ts';
-import { fitRange, type TrimRange } from './trim-range.ts';
+import { fitRange, resizeRange, type TrimRange } from './trim-range.ts';
 
 export type Trimming = ReturnType<typeof useTrimming>;
 
@@ -33,7 +33,10 @@ export function useTrimming(id: string) {
   const [{ duration, range }, setCut] = useState(NOTHING);
   /** Another source closes the editor. */
   const isEditing = sourceUrl !== undefined && editedUrl === sourceUrl;
-  const [trimStart, trimEnd] = [range.start, range.end].map(toMilliseconds);
+  /** The text in the field for the length, from the first key until the field is left. */
+  const [typedLength, typeLength] = useState<string>();
+  const typedRange = typedLength === undefined ? range : resizeRange(range, typedLength, duration);
+  const [trimStart, trimEnd] = [typedRange.start, typedRange.end].map(toMilliseconds);
 
   /** Whether the node has this range. The length of a recording is stored as it was measured. */
   const isStored = (node: WorkflowNode) => {
@@ -68,10 +71,17 @@ export function useTrimming(id: string) {
     duration,
     range,
     setRange: (next: TrimRange) => setCut({ duration, range: next }),
+    typedLength,
+    typeLength,
+    takeTypedLength() {
+      setCut({ duration, range: typedRange });
+      typeLength(undefined);
+    },
 
     begin() {
       canvas.select([id]);
       setCut(NOTHING);
+      typeLength(undefined);
       setEditedUrl(sourceUrl);
     },
 
