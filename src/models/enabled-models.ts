@@ -1,17 +1,13 @@
 import { ALL_MODEL_IDS } from '../../shared/providers.ts';
 import { createWindowStore } from '../backend/kept-for-account.ts';
+import { readStored } from '../backend/read-stored.ts';
 
 const ENABLED = 'apiProviders_enabledModels';
 const KNOWN = 'apiProviders_knownModels';
 
 function readIds(key: string): string[] | undefined {
-  try {
-    const stored = JSON.parse(localStorage.getItem(key) ?? 'null');
-    if (Array.isArray(stored)) return stored.filter((id) => typeof id === 'string');
-  } catch {
-    // Unreadable counts as missing.
-  }
-  return undefined;
+  const stored = readStored(key);
+  return Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : undefined;
 }
 
 /** The models that the person has not switched off. Models that come with an update are switched on. */

@@ -1,4 +1,6 @@
+import { listOf } from '../../shared/fields.ts';
 import type { ImageModelEntry, VideoModelEntry } from '../../shared/providers.ts';
+import { readStored } from '../backend/read-stored.ts';
 
 export type MediaModel = ImageModelEntry | VideoModelEntry;
 
@@ -12,14 +14,8 @@ export const groupModels = (models: readonly MediaModel[]) => [
 
 const STORAGE_KEY = 'morlavex.model-picker-favorites.v1';
 
-export function readFavoriteModels(): ReadonlySet<string> {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '[]');
-    return new Set(Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : []);
-  } catch {
-    return new Set();
-  }
-}
+export const readFavoriteModels = (): ReadonlySet<string> =>
+  new Set(listOf<string>(readStored(STORAGE_KEY)).filter((id) => typeof id === 'string'));
 
 export function writeFavoriteModels(ids: ReadonlySet<string>) {
   try {

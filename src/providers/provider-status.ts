@@ -1,6 +1,8 @@
+import { asObject } from '../../shared/fields.ts';
 import type { XaiUsage } from '../../shared/provider-keys.ts';
 import { PROVIDERS } from '../../shared/providers.ts';
 import { createAccountStore } from '../backend/kept-for-account.ts';
+import { readStored } from '../backend/read-stored.ts';
 
 const STORAGE_KEY = 'apiProviders_status';
 
@@ -30,14 +32,8 @@ export interface ProviderKeyState extends ProviderStatus {
 
 type ProviderStatuses = Readonly<Record<string, ProviderStatus>>;
 
-export function readProviderStatusCache(): ProviderStatuses {
-  try {
-    const stored = JSON.parse(localStorage.getItem(STORAGE_KEY) ?? 'null');
-    return stored && typeof stored === 'object' && !Array.isArray(stored) ? stored : {};
-  } catch {
-    return {};
-  }
-}
+export const readProviderStatusCache = () =>
+  (asObject(readStored(STORAGE_KEY)) ?? {}) as ProviderStatuses;
 
 export function writeProviderStatusCache(statuses: ProviderStatuses) {
   const remembered = Object.entries(statuses).map(([id, provider]) => {

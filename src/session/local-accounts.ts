@@ -1,3 +1,5 @@
+import { listOf } from '../../shared/fields.ts';
+import { readStored } from '../backend/read-stored.ts';
 import type { SignInUser } from './hosted-sign-in.ts';
 
 const KEY = 'morlavex.localAccounts.v1';
@@ -11,14 +13,8 @@ export interface LocalAccount {
   lastSeenAt: string;
 }
 
-export function listLocalAccounts(): LocalAccount[] {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(KEY) ?? '[]');
-    return Array.isArray(stored) ? stored.filter((entry) => typeof entry?.id === 'string') : [];
-  } catch {
-    return [];
-  }
-}
+export const listLocalAccounts = () =>
+  listOf<LocalAccount>(readStored(KEY)).filter((entry) => typeof entry?.id === 'string');
 
 /** Puts the user at the start of the list of accounts. */
 export function rememberLocalAccount(user: SignInUser) {

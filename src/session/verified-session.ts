@@ -1,4 +1,5 @@
 import type { AccountUser } from '../../shared/account-session.ts';
+import { readStored } from '../backend/read-stored.ts';
 
 export const VERIFIED_SESSION_KEY = 'morlavex.verifiedSession.v1';
 const LIFETIME = 30 * 24 * 60 * 60 * 1000;
@@ -18,7 +19,7 @@ export interface VerifiedSession {
  */
 export function readVerifiedSession(forUserId?: string): VerifiedSession | undefined {
   try {
-    const record = parse(localStorage.getItem(VERIFIED_SESSION_KEY));
+    const record = readStored<VerifiedSession>(VERIFIED_SESSION_KEY);
     const userId = forUserId ?? record?.uid;
     if (typeof userId !== 'string' || !userId) return undefined;
     if (record && holdsFor(record, userId)) return record;
@@ -52,14 +53,6 @@ export function forgetVerifiedSession() {
     localStorage.removeItem(VERIFIED_SESSION_KEY);
   } catch {
     // Without storage, there is nothing to delete.
-  }
-}
-
-function parse(text: string | null): VerifiedSession | undefined {
-  try {
-    return JSON.parse(text ?? 'null') ?? undefined;
-  } catch {
-    return undefined;
   }
 }
 

@@ -1,5 +1,6 @@
 import { fieldsOf } from '../../shared/fields.ts';
 import { createWindowStore } from '../backend/kept-for-account.ts';
+import { readStored } from '../backend/read-stored.ts';
 
 const STORAGE_KEY = 'morlavex-appearance-settings';
 const CHANGED = 'appearance-settings-changed';
@@ -37,13 +38,7 @@ export function normalizeAppearanceSettings(stored: unknown): AppearanceSettings
 
 export const DEFAULT_APPEARANCE_SETTINGS = normalizeAppearanceSettings({});
 
-export function readAppearanceSettings(): AppearanceSettings {
-  try {
-    return normalizeAppearanceSettings(JSON.parse(localStorage.getItem(STORAGE_KEY) || '{}'));
-  } catch {
-    return { ...DEFAULT_APPEARANCE_SETTINGS };
-  }
-}
+export const readAppearanceSettings = () => normalizeAppearanceSettings(readStored(STORAGE_KEY));
 
 export function saveAppearanceSettings(settings: AppearanceSettings) {
   const { hideConnectorsOnHover, hideConnectionsForInactiveNodes, ...chosen } = settings;

@@ -1,6 +1,7 @@
 import type { CanvasDraft, DraftStart, KeptDraft } from '../../../shared/draft.ts';
 import { Failure } from '../../../shared/failure.ts';
 import type { Opening } from '../../../shared/opening.ts';
+import { readStored } from '../read-stored.ts';
 import { browserAccount } from './account.ts';
 import { storeInBrowser } from './page-storage.ts';
 import { findOtherTabs, tab } from './tab.ts';
@@ -22,13 +23,7 @@ export const tabOf = (key: string) => key.slice(key.lastIndexOf(':') + 1);
 export const keysFrom = (start: string) =>
   Object.keys(localStorage).filter((key) => key.startsWith(start));
 
-function readKey(key: string): KeptDraft | undefined {
-  try {
-    return JSON.parse(localStorage.getItem(key) ?? 'null') ?? undefined;
-  } catch {
-    return undefined;
-  }
-}
+const readKey = (key: string) => readStored<KeptDraft>(key);
 
 const write = (draft: KeptDraft, accountId?: string) =>
   storeInBrowser(draftKey(draft.workflowId, accountId), JSON.stringify(draft));

@@ -1,4 +1,5 @@
 import type { ManagedGeneration, NewGeneration } from '../../../shared/managed-generations.ts';
+import { readStored } from '../read-stored.ts';
 import { browserAccount } from './account.ts';
 import { storeInBrowser } from './page-storage.ts';
 
@@ -14,13 +15,7 @@ const prefix = () => `${PREFIX}${encodeURIComponent(browserAccount().current()?.
 const findKey = (jobId: string) =>
   Object.keys(localStorage).find((key) => key.startsWith(PREFIX) && key.endsWith(`:${jobId}`));
 
-function read(key: string): ManagedGeneration | undefined {
-  try {
-    return JSON.parse(localStorage.getItem(key) ?? 'null') ?? undefined;
-  } catch {
-    return undefined;
-  }
-}
+const read = (key: string) => readStored<ManagedGeneration>(key);
 
 /**
  * The orders for managed models that the account has sent from this browser. Each is recorded before it

@@ -1,22 +1,15 @@
 import type { OpenEdit, OpenEdits } from '../../../shared/managed-media/image-tools/open-edits.ts';
+import { readStored } from '../read-stored.ts';
 import { storeInBrowser } from './page-storage.ts';
 
 const PREFIX = 'morlavex.image-edit:';
-
-function read(key: string): OpenEdit[] {
-  try {
-    return [JSON.parse(localStorage.getItem(key) ?? '')];
-  } catch {
-    return [];
-  }
-}
 
 /** The records of open edits, in the browser's storage. They cover all accounts. */
 export const openEdits: OpenEdits = {
   list: () =>
     Object.keys(localStorage)
       .filter((key) => key.startsWith(PREFIX))
-      .flatMap(read),
+      .flatMap((key) => readStored<OpenEdit>(key) ?? []),
   write: (edit) => storeInBrowser(PREFIX + edit.requestId, JSON.stringify(edit)),
   forget: (requestId) => localStorage.removeItem(PREFIX + requestId),
   /** Uses a browser lock, which also covers other tabs and is freed when the page closes. */

@@ -1,3 +1,4 @@
+import { readStored } from '../read-stored.ts';
 import { keyOf, keysFrom, tabOf } from './drafts.ts';
 import { storeInBrowser, whenStorageIsFull } from './page-storage.ts';
 import { tab } from './tab.ts';
@@ -23,13 +24,9 @@ const queueKey = (workflowId: string, accountId?: string) =>
   `${keyOf('queue', workflowId, accountId)}:${tab.id}`;
 const queueKeys = (workflowId: string) => keysFrom(`${keyOf('queue', workflowId)}:`);
 
-function read(key: string): SavedQueue | undefined {
-  try {
-    const saved = JSON.parse(localStorage.getItem(key) ?? 'null');
-    return Array.isArray(saved?.queue) ? saved : undefined;
-  } catch {
-    return undefined;
-  }
+function read(key: string) {
+  const saved = readStored<SavedQueue>(key);
+  return Array.isArray(saved?.queue) ? saved : undefined;
 }
 
 export function storeQueue(workflowId: string, queue: string | null, accountId?: string) {

@@ -1,4 +1,5 @@
 import { fieldsOf } from '../../../shared/fields.ts';
+import { readStored } from '../../backend/read-stored.ts';
 import { isKnownSound, type MenuSoundTarget } from './catalog.ts';
 
 const STORAGE_KEY = 'morlavex-menu-sounds';
@@ -51,13 +52,7 @@ function normalize(stored: unknown): MenuSoundSettings {
   };
 }
 
-export function readMenuSoundSettings(): MenuSoundSettings {
-  try {
-    return normalize(JSON.parse(localStorage.getItem(STORAGE_KEY) ?? '{}'));
-  } catch {
-    return { ...defaults };
-  }
-}
+export const readMenuSoundSettings = () => normalize(readStored(STORAGE_KEY));
 
 function change(changes: Partial<MenuSoundSettings>) {
   const detail = { ...readMenuSoundSettings(), ...changes };
