@@ -25,7 +25,6 @@ export function AudioContent({ id }: { id: string }) {
               title="Transcription"
               aria-pressed={isTranscript}
               testId="audio-transcription-toggle"
-              onPointerDown={(event) => event.stopPropagation()}
               onClick={() => canvas.edit({ kind: 'patch', id, patch: { audioViewMode } })}
             >
               <Type size={13} />

@@ -1,10 +1,7 @@
 import { ChevronLeft, ChevronRight } from 'lucide-react';
-import type { PointerEvent } from 'react';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { speak } from '../../ui/spoken-news.tsx';
 import styles from './carousel.module.css';
-
-const keepFromCard = (event: PointerEvent) => event.stopPropagation();
 
 interface CarouselProps {
   what: 'image' | 'video';
@@ -27,7 +24,6 @@ export function Carousel({ what, index, count, onShow }: CarouselProps) {
           title={`Previous ${what}`}
           label={`Previous ${what}`}
           testId="node-result-previous"
-          onPointerDown={keepFromCard}
           onClick={goBy(-1)}
         >
           <ChevronLeft size={16} />
@@ -39,7 +35,6 @@ export function Carousel({ what, index, count, onShow }: CarouselProps) {
           title={`Next ${what}`}
           label={`Next ${what}`}
           testId="node-result-next"
-          onPointerDown={keepFromCard}
           onClick={goBy(1)}
         >
           <ChevronRight size={16} />

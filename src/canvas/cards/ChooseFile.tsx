@@ -32,7 +32,6 @@ export function ChooseFile({ id, kind, className, children }: ChooseFileProps) {
         testId={`${kind}-choose-file`}
         className={className}
         disabled={share !== undefined}
-        onPointerDown={(event) => event.stopPropagation()}
         onClick={() => chooser.current?.click()}
       >
         {share === undefined ? 'Choose a file' : `Bringing it in, ${Math.round(share * 100)}%`}

@@ -56,7 +56,6 @@ export function FreezeFrame({ id, sourceId }: FreezeFrameProps) {
           <Button
             testId="freeze-frame-edit"
             className={styles.edit}
-            onPointerDown={(event) => event.stopPropagation()}
             onClick={() => {
               canvas.select([id]);
               setEditing(edited);
@@ -161,7 +160,6 @@ function MomentPicker({ id, sourceId, videoUrl, startTime, onDone }: MomentPicke
         testId="freeze-frame-done"
         className={styles.edit}
         disabled={isSaving}
-        onPointerDown={(event) => event.stopPropagation()}
         onClick={save}
       >
         {isSaving ? 'Saving...' : 'Done'}

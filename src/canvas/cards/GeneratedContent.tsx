@@ -83,7 +83,6 @@ function InputsToggle({ isOn, onToggle }: { isOn: boolean; onToggle(): void }) {
       label={label}
       title={label}
       testId="node-input-preview-toggle"
-      onPointerDown={(event) => event.stopPropagation()}
       onClick={onToggle}
     >
       <Icon size={14} />

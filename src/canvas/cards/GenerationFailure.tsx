@@ -58,11 +58,7 @@ export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFail
       {!isToldInPanel && typeof action === 'string' && <span>{action}</span>}
       <div className={styles.remedies}>
         {needsKey && (
-          <Button
-            testId="node-open-api-providers"
-            onPointerDown={(event) => event.stopPropagation()}
-            onClick={openApiProviders}
-          >
+          <Button testId="node-open-api-providers" onClick={openApiProviders}>
             API Providers
           </Button>
         )}
@@ -70,7 +66,6 @@ export function GenerationFailure({ id, isOverPicture, onRetry }: GenerationFail
           <Button
             testId="node-try-again"
             title={onRetry ? undefined : orderWords}
-            onPointerDown={(event) => event.stopPropagation()}
             onClick={onRetry ?? (() => generateNode(id))}
           >
             Try again

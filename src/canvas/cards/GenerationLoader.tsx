@@ -91,7 +91,6 @@ export const LoaderButton = ({ onPress, ...rest }: LoaderButtonProps) => (
   <Button
     {...rest}
     className={styles.action}
-    onPointerDown={(event) => event.stopPropagation()}
     onClick={(event) => {
       event.stopPropagation();
       ignoreDoubleClick(onPress)(event);

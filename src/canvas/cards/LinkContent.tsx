@@ -68,11 +68,7 @@ export function LinkContent({ id }: { id: string }) {
             {previewStatus === 'idle' && status !== 'loading' && (
               <>
                 <small className={styles.address}>{linkUrl}</small>
-                <Button
-                  testId="link-load-preview"
-                  onPointerDown={(event) => event.stopPropagation()}
-                  onClick={() => askForPreview(id)}
-                >
+                <Button testId="link-load-preview" onClick={() => askForPreview(id)}>
                   Load preview
                 </Button>
               </>

@@ -28,7 +28,6 @@ export function NodeStatus({ id }: { id: string }) {
           className={styles.queue}
           title="Queue generation"
           data-testid="node-queue-button"
-          onPointerDown={(event) => event.stopPropagation()}
           onPointerEnter={playHoverSound}
           onClick={({ currentTarget }) => queueFrom(id, currentTarget)}
         >

@@ -61,6 +61,7 @@ function EditButton({ id }: { id: string }) {
       type="button"
       className={styles.edit}
       data-testid="reference-edit"
+      data-grip
       onPointerEnter={() => setHovered(true)}
       onPointerLeave={() => setHovered(false)}
       onPointerDown={() => {

@@ -48,7 +48,6 @@ function Suggestions({ id }: { id: string }) {
             testId={`text-node-${action.id}`}
             look="quiet"
             icon={<Icon size={14} />}
-            onPointerDown={(event) => event.stopPropagation()}
             onClick={() => action.run({ nodeIds: [id] })}
           >
             {action.label}
@@ -66,11 +65,7 @@ function AnalysisTrouble({ id }: { id: string }) {
   return (
     <div className={styles.trouble} data-testid="text-node-trouble">
       <p role="alert">{message}</p>
-      <Button
-        testId="text-node-try-again"
-        onPointerDown={(event) => event.stopPropagation()}
-        onClick={() => analyzeAgain(id)}
-      >
+      <Button testId="text-node-try-again" onClick={() => analyzeAgain(id)}>
         Try again
       </Button>
     </div>
@@ -125,10 +120,7 @@ function Writing({ id }: { id: string }) {
           icon={<Icon size={13} />}
           title={isExpanded ? 'Shrink text area' : 'Expand text area'}
           // A selected card lies above its neighbours, which would cover the end of the text.
-          onPointerDown={(event) => {
-            event.stopPropagation();
-            canvas.select([id]);
-          }}
+          onPointerDown={() => canvas.select([id])}
           onClick={() =>
             canvas.edit({ kind: 'patch', id, patch: { isPromptExpanded: !isExpanded } })
           }

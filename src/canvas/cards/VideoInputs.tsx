@@ -56,7 +56,6 @@ export function VideoInputs({ id }: { id: string }) {
           <Button
             key={name}
             testId={`video-switch-${name}`}
-            onPointerDown={(event) => event.stopPropagation()}
             onClick={() => canvas.edit({ kind: 'patch', id, patch })}
           >
             {label}

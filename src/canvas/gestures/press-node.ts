@@ -9,12 +9,15 @@ type Keys = Pick<PointerEvent, 'shiftKey' | 'metaKey'>;
 
 const isPicking = (keys?: Keys) => keys?.shiftKey || keys?.metaKey || isTouchSelecting();
 
+/** The buttons on a card that do their own work. Others, such as its name, are also for holding the card. */
+const OWN_WORK = 'button:not([data-grip])';
+
 /**
  * Handles a press on a card. With Shift or Meta it adds the node to the selection or removes it;
  * otherwise it selects the node and starts a drag.
  */
 export function handleNodePointerDown(event: PointerEvent, id: string) {
-  if (event.button !== 0) return;
+  if (event.button !== 0 || (event.target as Element).closest(OWN_WORK)) return;
   const { selectedNodeIds } = canvas.getState();
   const isSelected = selectedNodeIds.includes(id);
   event.stopPropagation();
@@ -37,7 +40,7 @@ export function handleNodePointerDown(event: PointerEvent, id: string) {
  * reason its panel stays closed. It could cover the button of the next card.
  */
 export function selectCardOfButton({ target, nativeEvent }: MouseEvent) {
-  const id = (target as Element).closest('button') && cardIdOf(target);
+  const id = (target as Element).closest(OWN_WORK) && cardIdOf(target);
   if (!id || isPicking(nativeEvent)) return;
   setTimeout(() => {
     // The click may have led elsewhere, such as to a new card or into a dialog.

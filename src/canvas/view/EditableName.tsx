@@ -39,6 +39,7 @@ export function EditableName({
         title={hint}
         aria-description="Enter to rename"
         data-testid={testId}
+        data-grip
         ref={returnFocus}
         onClick={({ detail }) => {
           isByKeys.current = detail === 0;

@@ -19,7 +19,6 @@ export function TrimButton({ id, trimming, isOverPicture }: TrimButtonProps) {
       testId="trim-edit"
       className={isOverPicture ? styles.overPicture : styles.inHeader}
       disabled={!sourceUrl || isBusy}
-      onPointerDown={(event) => event.stopPropagation()}
       onDoubleClick={(event) => event.stopPropagation()}
       onClick={isEditing ? finish : begin}
     >
