@@ -1,11 +1,6 @@
 import { feedFrom } from '../../../shared/models/node-feed.ts';
 import { repairNode } from '../../../shared/models/repair-node.ts';
-import {
-  isAudioNodeType,
-  type NodePatch,
-  type NodeType,
-  type WorkflowNode,
-} from '../../../shared/workflow-node.ts';
+import type { NodePatch, NodeType, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { report } from '../../analytics/report.ts';
 import { connectNodes } from '../../document/changes/connecting.ts';
 import { withRepairedSettings } from '../../document/changes/find-repair.ts';
@@ -80,9 +75,8 @@ function planNode(
   const source = canvas.getNode(nodeIds[0] ?? '');
   if (!source) return undefined;
   const created = createConnectedNode(type, source, { side, dropPoint: point }, viewport).node;
-  const isFromSound = side === 'right' && isAudioNodeType(source.type);
   // While it is placed it has its source, which gives a trimmed clip its shape.
-  const given = { ...(isFromSound ? withModelForSound(created) : created), ...fields };
+  const given = { ...(side === 'right' ? withModelFor(nodeIds, created) : created), ...fields };
   // The shape that it takes from its source decides how much room its result needs.
   const shaped = withRepairedSettings(given, indexNodes([...nodes, given]), getActiveModelIds());
   const { x, y } = placeNewNode(shaped, point);
@@ -95,6 +89,9 @@ function planNode(
   };
 }
 
-/** A video model that takes sound, for a clip that starts from one: most take none. */
-const withModelForSound = (node: WorkflowNode) =>
-  forgetUsualModel({ ...node, ...repairNode(node, feedFrom(['Audio']), getActiveModelIds()) });
+/** A new node with a model that takes what these nodes give it: most take no sound, and not all an end frame. */
+function withModelFor(sourceIds: readonly string[], node: WorkflowNode) {
+  const types = sourceIds.flatMap((id) => canvas.getNode(id)?.type ?? []);
+  const feed = feedFrom(types.filter((type) => type !== 'Text'));
+  return forgetUsualModel({ ...node, ...repairNode(node, feed, getActiveModelIds()) });
+}
