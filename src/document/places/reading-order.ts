@@ -14,13 +14,28 @@ function areInOneRow({ box: a }: Placed<unknown>, { box: b }: Placed<unknown>) {
   return shared >= Math.min(a.bottom - a.top, b.bottom - b.top) / 2;
 }
 
+/**
+ * For a row that reaches too far down: where to divide it. That is at its widest step, from this index on, as
+ * cards on nearly one level belong together.
+ */
+function startOfNextRow(row: readonly Placed<unknown>[], from: number) {
+  const stepTo = (index: number) => row[index]!.box.top - row[index - 1]!.box.top;
+  let start = row.length - 1;
+  for (let index = start - 1; index >= from; index--)
+    if (stepTo(index) > stepTo(start)) start = index;
+  return start;
+}
+
 /** Sorts things into rows, and each row from left to right. */
 export function sortInRows<Thing>(placed: readonly Placed<Thing>[]): Thing[] {
-  const rows: Placed<Thing>[][] = [];
+  let row: Placed<Thing>[] = [];
+  const rows = [row];
   for (const next of placed.toSorted((a, b) => a.box.top - b.box.top)) {
-    const row = rows.at(-1);
-    if (row?.every((member) => areInOneRow(member, next))) row.push(next);
-    else rows.push([next]);
+    row.push(next);
+    const lastAbove = row.findLastIndex((member) => !areInOneRow(member, next));
+    if (lastAbove < 0) continue;
+    row = row.splice(startOfNextRow(row, lastAbove + 1));
+    rows.push(row);
   }
   return rows.flatMap((row) =>
     row.sort((a, b) => a.box.left - b.box.left).map(({ thing }) => thing),
