@@ -5,6 +5,7 @@ import { saveAssetHistoryFromFile } from '../server/services/library/asset-histo
 import { mediaFoldersOf } from '../server/services/library/library-dir.ts';
 import { film, record } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import type { NodePatch } from '../shared/workflow-node.ts';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
 import { clipPath } from './fixtures/pictures.ts';
@@ -178,6 +179,28 @@ test('a double click on the selected clip opens the viewer alone, whose keys go 
   expect(await isMuted()).toBe(!before);
   await window.keyboard.press('Escape');
   await find('media-viewer').waitFor({ state: 'detached' });
+});
+
+test('looking through several cards leaves each at the take that was chosen for it', async () => {
+  const { window } = running.application;
+  await openNewCanvas(window);
+  const resultUrls = ['lake', 'boat'].map((name) => clipPath(name, 640, 360));
+  const takes: NodePatch = { status: 'success', resultUrl: resultUrls[0], resultUrls };
+  await pasteNodes(
+    running,
+    makeNode('a', 'Video', takes),
+    makeNode('b', 'Video', { ...takes, x: 600 }),
+  );
+  await window.keyboard.press('Control+a');
+  await find('canvas-node').first().click({ button: 'right' });
+  await find('context-menu-item-view-full-screen').click();
+  await find('media-viewer').getByText('1 / 4').waitFor();
+  await window.keyboard.press('ArrowRight');
+  await find('media-viewer').getByText('2 / 4').waitFor();
+  await window.keyboard.press('Escape');
+  await find('media-viewer').waitFor({ state: 'detached' });
+  await find('canvas-node').first().hover();
+  await find('node-result-counter').first().getByText('1 / 2').waitFor();
 });
 
 test('whoever deletes a picture hears that a card has it', async () => {

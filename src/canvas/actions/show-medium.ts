@@ -5,15 +5,11 @@ import { canvas } from '../../document/store.ts';
 import { showClip } from './show-clip.ts';
 import { showResult } from './show-result.ts';
 
-/** Shows this picture or clip on the one of these nodes that has it. */
-export function showMedium(nodeIds: readonly string[], url: string) {
-  for (const id of nodeIds) {
-    const node = canvas.getNode(id);
-    const medium = node && findPicture(node, url);
-    if (!medium) continue;
-    if (medium.url === getNodeDisplayUrl(node)) return;
-    if (isVideoNode(node)) showClip(id, medium.index);
-    else showResult(id, medium.index);
-    return;
-  }
+/** Shows this picture or clip on its node. */
+export function showMedium(nodeId: string, url: string) {
+  const node = canvas.getNode(nodeId);
+  const medium = node && findPicture(node, url);
+  if (!medium || medium.url === getNodeDisplayUrl(node)) return;
+  if (isVideoNode(node)) showClip(nodeId, medium.index);
+  else showResult(nodeId, medium.index);
 }

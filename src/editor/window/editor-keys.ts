@@ -40,6 +40,11 @@ function handleEditorKeyDown(event: KeyboardEvent, editor: Editor, root: HTMLEle
     else undo(editor);
     return true;
   }
+  // As on the canvas.
+  if (ctrlKey && !metaKey && key.toLowerCase() === 'y') {
+    redo(editor);
+    return true;
+  }
   // Otherwise the browser would select all text of the page, also behind the editor.
   if ((ctrlKey || metaKey) && key.toLowerCase() === 'a') return true;
   if (ctrlKey || metaKey || altKey) return false;

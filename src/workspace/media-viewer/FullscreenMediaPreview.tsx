@@ -238,8 +238,14 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
   );
 }
 
-/** When the viewer closes, the card shows what was seen last. */
+/**
+ * When the viewer closes, its card shows what was seen last. Whoever looks through several cards chooses
+ * nothing for the one at which they stop.
+ */
 function useShownOnCard(nodeIds: readonly string[], url: string) {
-  const showLast = useEffectEvent(() => showMedium(nodeIds, url));
+  const [id, ...others] = nodeIds;
+  const showLast = useEffectEvent(() => {
+    if (id && others.length === 0) showMedium(id, url);
+  });
   useEffect(() => () => showLast(), []);
 }
