@@ -1,3 +1,4 @@
+import { listOf } from './fields.ts';
 /**
  * One opening of a canvas in one window, with the number of changes made since then. Id and version
  * together identify a state of the canvas for certain.
@@ -33,8 +34,7 @@ interface Saver extends Opening {
 /** How many savers a project remembers. `isMadeFrom` accepts every state from before them. */
 const MOST_SAVERS = 100;
 
-const saversOf = ({ savers }: Record<string, unknown>): readonly Saver[] =>
-  Array.isArray(savers) ? savers : [];
+const saversOf = ({ savers }: Record<string, unknown>): readonly Saver[] => listOf(savers);
 
 /** The openings that have saved a project, together with the one that saves it now. */
 export function addSaver(

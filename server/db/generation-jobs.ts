@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { DatabaseSync, SQLInputValue, SQLOutputValue } from 'node:sqlite';
+import { clamp } from '../../shared/clamp.ts';
 import { Failure } from '../../shared/failure.ts';
 import { asObject, listOf } from '../../shared/fields.ts';
 import { parseJson } from '../../shared/parse-json.ts';
@@ -265,4 +266,4 @@ function readJob(row: Row | undefined): GenerationJob | undefined {
 
 const text = (value: unknown) => String(value ?? '').trim();
 
-const listLimit = (limit: unknown) => Math.min(1000, Math.max(1, Math.trunc(Number(limit) || 200)));
+const listLimit = (limit: unknown) => clamp(Math.trunc(Number(limit) || 200), 1, 1000);

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure, messageOf } from '../../shared/failure.ts';
+import { textOf } from '../../shared/fields.ts';
 import type { GenerationResult } from '../../shared/generation-answers.ts';
 import type { ValidPayload } from '../../shared/ipc-contracts.ts';
 import { limitConcurrency } from '../../shared/limit-concurrency.ts';
@@ -207,10 +208,7 @@ async function receiveFile(folder: string, body: ReadableStream<Uint8Array>) {
 }
 
 function readJob(type: 'image' | 'video', payload: Record<string, unknown>): NewGeneration {
-  const text = (name: string) => {
-    const value = payload[name];
-    return typeof value === 'string' ? value.trim() : '';
-  };
+  const text = (name: string) => textOf(payload[name]);
   return {
     jobId: text('jobId') || randomUUID(),
     runId: text('runId'),

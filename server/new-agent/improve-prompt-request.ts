@@ -1,5 +1,5 @@
 import { invalidRequest } from '../../shared/failure.ts';
-import { type Fields, fieldsOf, textOf } from '../../shared/fields.ts';
+import { type Fields, fieldsOf, listOf, textOf } from '../../shared/fields.ts';
 
 const LONGEST_PROMPT = 20_000;
 export const LARGEST_INPUTS = 32_000_000;
@@ -63,7 +63,7 @@ export function readPromptRequest(body: unknown): PromptRequest {
 }
 
 function readInputs(given: unknown): PromptRequest['inputs'] {
-  const inputs = Array.isArray(given) ? given : [];
+  const inputs = listOf(given);
   if (inputs.length > MOST_INPUTS) refuse('Use at most 8 input files.');
   return inputs.map(fieldsOf).map(({ kind, url }) => {
     if (kind !== 'image' && kind !== 'video' && kind !== 'audio') {

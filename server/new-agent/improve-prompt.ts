@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { sanitizeUntrustedErrorMessage } from '../../shared/browser-safe-error.ts';
 import { Failure, messageOf } from '../../shared/failure.ts';
-import { fieldsOf, textOf } from '../../shared/fields.ts';
+import { fieldsOf, listOf, textOf } from '../../shared/fields.ts';
 import { MORLAVEX_LUNA_CHAT_MODEL } from '../../shared/morlavex-managed-models.ts';
+import { parseJson } from '../../shared/parse-json.ts';
 import { resolveMediaToBase64 } from '../services/library/imageHelpers.ts';
 import {
   LARGEST_INPUTS,
@@ -220,17 +221,12 @@ const unusable = (message: string) =>
 
 function readAnswer(text: string, catalog: PromptRequest['catalog']) {
   const json = text.replace(/^```(?:json)?\s*/i, '').replace(/\s*```$/, '');
-  let answer: unknown;
-  try {
-    answer = JSON.parse(json);
-  } catch {
-    throw unusable('The agent returned invalid recommendation data.');
-  }
+  const answer = parseJson(json);
+  if (answer === undefined) throw unusable('The agent returned invalid recommendation data.');
   const { improvedPrompt, recommendedModelIds } = fieldsOf(answer);
   const prompt = textOf(improvedPrompt).slice(0, LONGEST_ANSWER);
   if (!prompt) throw unusable('The agent returned an empty improved prompt.');
   const offered = new Set(catalog.map(({ id }) => id));
-  const named = Array.isArray(recommendedModelIds) ? recommendedModelIds : [];
-  const known = [...new Set(named)].filter((id): id is string => offered.has(id));
+  const known = [...new Set(listOf<string>(recommendedModelIds))].filter((id) => offered.has(id));
   return { improvedPrompt: prompt, recommendedModelIds: known.slice(0, MOST_RECOMMENDED) };
 }

@@ -1,6 +1,7 @@
 import { finished } from 'node:stream/promises';
 import { Router } from 'express';
 import { Failure } from '../../shared/failure.ts';
+import { textOf } from '../../shared/fields.ts';
 import type { MediaType } from '../../shared/library-documents.ts';
 import {
   deleteAssetHistoryItem,
@@ -26,7 +27,7 @@ export function assetRoutes(folders: MediaFolders) {
     loggingFailures(
       'Import remote image error:',
       async ({ body: { url, prompt } = {} }, response) => {
-        const address = typeof url === 'string' ? url.trim() : '';
+        const address = textOf(url);
         if (!address) throw new Failure('Image URL is required');
         response.json(await importRemoteImageAsset({ ...folders, url: address, prompt }));
       },

@@ -1,3 +1,6 @@
+import { fieldsOf } from '../../shared/fields.ts';
+import { parseJson } from '../../shared/parse-json.ts';
+
 interface TokenClaims {
   /** The id of the token's user. */
   sub?: unknown;
@@ -13,9 +16,5 @@ interface TokenClaims {
 export function readTokenClaims(token = ''): TokenClaims {
   const parts = token.split('.');
   if (parts.length !== 3) return {};
-  try {
-    return JSON.parse(Buffer.from(parts[1]!, 'base64url').toString('utf8')) ?? {};
-  } catch {
-    return {};
-  }
+  return fieldsOf(parseJson(Buffer.from(parts[1]!, 'base64url')));
 }

@@ -1,8 +1,10 @@
-import { type Fields, fieldsOf, textOf } from '../fields.ts';
+import { type Fields, fieldsOf, listOf, textOf } from '../fields.ts';
 import { errorTextOf } from './answers.ts';
 
 const outputSteps = ({ steps }: Fields) =>
-  (Array.isArray(steps) ? steps : []).map(fieldsOf).filter(({ type }) => type === 'model_output');
+  listOf(steps)
+    .map(fieldsOf)
+    .filter(({ type }) => type === 'model_output');
 
 /** The first error message in an interaction. */
 export function interactionErrorMessage(interaction: Fields) {

@@ -8,6 +8,7 @@ import type {
 } from '../../shared/library-documents.ts';
 import { limitConcurrency } from '../../shared/limit-concurrency.ts';
 import { ASSET_TOO_LARGE, MAX_ASSET_UPLOAD_BYTES } from '../../shared/media-types.ts';
+import { parseJson } from '../../shared/parse-json.ts';
 import { WINDOW_TOKEN_HEADER } from '../../shared/window-token.ts';
 import { callShell } from './shell.ts';
 
@@ -41,13 +42,8 @@ interface Upload {
 const NOT_ARRIVED = 'The file did not arrive. Try again.';
 
 /** Parses the answer. A proxy can answer with an HTML page, which gives an empty object. */
-function readAnswer(text: string): MediaSaveResult & { error?: string } {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return {} as MediaSaveResult;
-  }
-}
+const readAnswer = (text: string) =>
+  (parseJson(text) ?? {}) as MediaSaveResult & { error?: string };
 
 /**
  * An upload is answered when the backend has converted the file, which takes minutes for some films. A browser

@@ -7,6 +7,7 @@ import {
   presentGenerationError,
 } from '../../shared/generation-error.ts';
 import { getNodeModelId } from '../../shared/models/model-settings.ts';
+import { parseJson } from '../../shared/parse-json.ts';
 import { findImageModel, findVideoModel } from '../../shared/providers.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import type { OrderRefusal } from '../document/changes/node-order.ts';
@@ -84,11 +85,7 @@ export function describeFailure(
 /** The message within an error text. Some providers nest JSON texts in JSON texts. */
 function innermostMessage(text: string): string {
   if (!text.startsWith('{')) return text;
-  try {
-    const { error, message } = JSON.parse(text);
-    const inner = typeof error === 'string' ? error : (error?.message ?? message);
-    return typeof inner === 'string' ? innermostMessage(inner) : text;
-  } catch {
-    return text;
-  }
+  const { error, message } = fieldsOf(parseJson(text));
+  const inner = typeof error === 'string' ? error : (fieldsOf(error).message ?? message);
+  return typeof inner === 'string' ? innermostMessage(inner) : text;
 }

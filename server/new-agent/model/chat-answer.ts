@@ -1,5 +1,6 @@
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf } from '../../../shared/fields.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import { responseErrorMessage, retryAfterOf } from '../../../shared/services/http.ts';
 import type { ModelPart, ModelRequest } from '../model-parts.ts';
 import { endless, LONGEST_ANSWER, readServerEvents } from './server-events.ts';
@@ -119,17 +120,9 @@ export async function readAnswerText(response: Response, signal?: AbortSignal) {
 export async function readRefusal(response: Response, fallback: string) {
   const { status } = response;
   const text = await response.text().catch(messageOf);
-  const failure = refusalOf(parsed(text), status, `${fallback} (${status})`);
+  const failure = refusalOf(parseJson(text) ?? text, status, `${fallback} (${status})`);
   const retryAfterMs = retryAfterOf(response);
   return retryAfterMs ? Object.assign(failure, { retryAfterMs }) : failure;
-}
-
-function parsed(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return text;
-  }
 }
 
 /** The error for a refusal. `data.type` is its kind, such as an exceeded budget. */

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { z } from 'zod';
 import { type Fields, fieldsOf } from '../../../shared/fields.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import type { ModelMessage, ModelPart, ModelRequest } from '../model-parts.ts';
 import { checkInput } from './check-input.ts';
 import { endless } from './server-events.ts';
@@ -70,10 +71,8 @@ const callIdsOf = ({ role, content }: ModelMessage) =>
 function readInput(tools: NonNullable<ModelRequest['tools']>, name: string, written: string) {
   const invalid = (input: unknown, reason: string) =>
     ({ input, invalid: true, error: new Error(reason) }) as const;
-  let input: unknown;
-  try {
-    input = JSON.parse(written || '{}');
-  } catch {
+  const input = parseJson(written || '{}');
+  if (input === undefined) {
     return invalid(written, `The arguments of ${name} are not valid JSON.`);
   }
   if (!Object.hasOwn(tools, name)) {

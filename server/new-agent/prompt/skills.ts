@@ -2,6 +2,7 @@ import { globSync, readdirSync, readFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { SKILL_INDEX_ID } from '../../../shared/agent/agent-skill-display-names.ts';
 import { messageOf } from '../../../shared/failure.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import { APPLICATION_FOLDER } from '../../application-folder.ts';
 import { unlessMissing } from '../../utils/files.ts';
 import { evaluateSkillSourceFreshness } from './skill-sources.ts';
@@ -81,12 +82,7 @@ function readSkillText(folder: string, id: string) {
 
 function readValue(frontMatter: string, key: string) {
   const value = new RegExp(`^${key}:(.*)$`, 'm').exec(frontMatter)?.[1]?.trim() ?? '';
-  if (!/^".*"$/.test(value)) return value;
-  try {
-    return String(JSON.parse(value));
-  } catch {
-    return value.slice(1, -1);
-  }
+  return /^".*"$/.test(value) ? String(parseJson(value) ?? value.slice(1, -1)) : value;
 }
 
 function categoryOf(id: string) {

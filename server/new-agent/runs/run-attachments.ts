@@ -1,5 +1,5 @@
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
-import { fieldsOf, numberOf, textOf, withoutUndefined } from '../../../shared/fields.ts';
+import { fieldsOf, listOf, numberOf, textOf, withoutUndefined } from '../../../shared/fields.ts';
 
 export const MOST_ATTACHMENTS = 12;
 const MOST_URLS = 8;
@@ -7,8 +7,7 @@ const PREVIEW_KINDS = ['image', 'video', 'audio'] as const;
 
 /** Checks the attachments of a message and keeps only their known fields. */
 export function sanitizeRunAttachments(given: unknown): AgentRunAttachment[] {
-  const attachments = Array.isArray(given) ? given : [];
-  return attachments
+  return listOf(given)
     .filter((one) => one && typeof one === 'object')
     .slice(0, MOST_ATTACHMENTS)
     .map(sanitizeAttachment);

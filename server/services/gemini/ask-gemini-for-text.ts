@@ -1,5 +1,5 @@
 import { Failure } from '../../../shared/failure.ts';
-import { fieldsOf } from '../../../shared/fields.ts';
+import { fieldsOf, listOf } from '../../../shared/fields.ts';
 import { sendPaidGoogleRequest } from './google-api.ts';
 
 const MODEL = 'gemini-3-flash-preview';
@@ -18,7 +18,6 @@ export async function askGeminiForText(parts: QuestionPart[]): Promise<string[]>
     failure: 'Gemini request failed',
     signal: AbortSignal.timeout(LONGEST_ANSWER_MS),
   });
-  const [candidate] = Array.isArray(candidates) ? candidates : [];
-  const { parts: answer } = fieldsOf(fieldsOf(candidate).content);
-  return Array.isArray(answer) ? answer.map((part) => String(fieldsOf(part).text ?? '')) : [];
+  const { parts: answer } = fieldsOf(fieldsOf(listOf(candidates)[0]).content);
+  return listOf(answer).map((part) => String(fieldsOf(part).text ?? ''));
 }

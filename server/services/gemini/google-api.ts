@@ -1,6 +1,7 @@
 import type { Dispatcher, Response } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, isObject } from '../../../shared/fields.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import { delayIn } from '../../../shared/services/answer-words.ts';
 import { retryAfterOf } from '../../../shared/services/http.ts';
 import {
@@ -129,12 +130,7 @@ async function readAnswer({ body }: Response, onPart: () => void): Promise<unkno
     parts.push(part);
   }
   const text = Buffer.concat(parts).toString();
-  if (!text) return null;
-  try {
-    return JSON.parse(text);
-  } catch {
-    return { text };
-  }
+  return text ? (parseJson(text) ?? { text }) : null;
 }
 
 interface Question extends ServiceRequest {

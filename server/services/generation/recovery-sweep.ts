@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/clamp.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import { LONGEST_TASK_MS } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
@@ -105,5 +106,5 @@ export function createRecoverySweep({
 function sweepInterval(
   given = Number(process.env.MORLAVEX_GENERATION_RECOVERY_INTERVAL_MS),
 ): number {
-  return Math.min(300_000, Math.max(5_000, given || DEFAULT_INTERVAL_MS));
+  return clamp(given || DEFAULT_INTERVAL_MS, 5000, 300_000);
 }

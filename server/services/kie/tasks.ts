@@ -8,6 +8,7 @@ import {
   textOf,
   withoutUndefined,
 } from '../../../shared/fields.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import { finishedWithoutResult } from '../../../shared/services/follow-task.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askKie, type KieAnswer, kieAddress, refusalOf } from './api.ts';
@@ -91,11 +92,9 @@ const refusalOfStatus = (answer: KieAnswer, what: string) =>
 /** The parsed result of a task. Its fields differ from model to model. */
 export function parseKieResultJson(result: unknown, label: string): Fields {
   if (typeof result !== 'string') return asObject(result) ?? {};
-  try {
-    return result ? fieldsOf(JSON.parse(result)) : {};
-  } catch {
-    throw finishedWithoutResult(`${label} completed but returned malformed resultJson`);
-  }
+  const parsed = parseJson(result || '{}');
+  if (parsed !== undefined) return fieldsOf(parsed);
+  throw finishedWithoutResult(`${label} completed but returned malformed resultJson`);
 }
 
 const INNER_NAMES = ['resultUrls', 'urls', 'url', 'videoUrl'];

@@ -3,8 +3,10 @@ import { appendFileSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync 
 import { join } from 'node:path';
 import type { CanvasDraft, DraftStart, KeptDraft } from '../../../shared/draft.ts';
 import { Failure } from '../../../shared/failure.ts';
+import { asObject, fieldsOf, listOf } from '../../../shared/fields.ts';
 import { applyLineChanges, type LineChanges } from '../../../shared/line-changes.ts';
 import type { Opening } from '../../../shared/opening.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import { unlessMissing, writeFileAtomic } from '../../utils/files.ts';
 
 interface DraftKey {
@@ -142,13 +144,8 @@ export function createDraftStore(folder: string) {
   };
 }
 
-function parseJobs(text: string | null): ({ status?: string; held?: boolean } | null)[] {
-  try {
-    return JSON.parse(text ?? '{}').queue ?? [];
-  } catch {
-    return [];
-  }
-}
+const parseJobs = (text: string | null) =>
+  listOf<{ status?: string; held?: boolean } | null>(fieldsOf(parseJson(text)).queue);
 
 function readDraft(path: string): (KeptDraft & DraftKey) | undefined {
   const [header, ...changes] = linesOf(path);
@@ -157,12 +154,6 @@ function readDraft(path: string): (KeptDraft & DraftKey) | undefined {
 
 function linesOf(path: string): object[] {
   const text = unlessMissing(() => readFileSync(path, 'utf8')) ?? '';
-  return text.split('\n').flatMap((line) => {
-    try {
-      return line ? (JSON.parse(line) as object) : [];
-    } catch {
-      // The application was killed while it wrote this line.
-      return [];
-    }
-  });
+  // A line is broken if the application was killed while it wrote it.
+  return text.split('\n').flatMap<object>((line) => asObject(parseJson(line)) ?? []);
 }

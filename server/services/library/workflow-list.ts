@@ -3,6 +3,7 @@ import { setImmediate } from 'node:timers/promises';
 import { messageOf } from '../../../shared/failure.ts';
 import { listOf, stringOf, textOf, timeTextOf } from '../../../shared/fields.ts';
 import type { StoredDocument, WorkflowSummary } from '../../../shared/library-documents.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import { byUpdate, idOf, summarizeDocuments } from './document-folder.ts';
 import { hasWorkflowAccess, openWorkflow } from './workflow-access.ts';
 import { normalizeAccount } from './workflow-accounts.ts';
@@ -85,11 +86,7 @@ export function readDamagedWorkflow(path: string) {
     const value = new RegExp(`^  "${name}": ("(?:[^"\\\\]|\\\\.)*"|\\[[^\\]]*\\])`, 'm').exec(
       text,
     )?.[1];
-    try {
-      return value && JSON.parse(value);
-    } catch {
-      return undefined;
-    }
+    return parseJson(value);
   };
   const [title, ownerId, accessAccountIds] = ['title', 'ownerId', 'accessAccountIds'].map(field);
   return { title: textOf(title) || undefined, ownerId, accessAccountIds };

@@ -1,6 +1,7 @@
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { getInstagramUsername, type LinkPreview } from '../../../shared/link-preview.ts';
 import { getHostnameFaviconUrl, getLinkSupport, readLink } from '../../../shared/link-urls.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import {
   CRAWLERS,
   FETCH_TIMEOUT_MS,
@@ -155,11 +156,7 @@ export function extractInstagramProfileFromHtml(html: string, link: string): Pre
   const scope = name ? dataAround(html, `"username":"${name}"`) : '';
   const stored = (key: string) => {
     const [, text] = new RegExp(`"${key}"\\s*:\\s*("(?:[^"\\\\]|\\\\.)*")`).exec(scope) ?? [];
-    try {
-      return text ? String(JSON.parse(text)) : '';
-    } catch {
-      return '';
-    }
+    return String(parseJson(text) ?? '');
   };
   const title = name ? `@${name}` : 'Instagram';
   const ownPicture = stored('profile_pic_url_hd') || stored('profile_pic_url');

@@ -1,4 +1,5 @@
 import { COMMON_ASPECT_RATIOS } from '../../../shared/catalog/common.ts';
+import { clamp } from '../../../shared/clamp.ts';
 import { messageOf } from '../../../shared/failure.ts';
 import { openPicture } from '../../utils/pictures.ts';
 import { imageInputToBuffer, isAutoAspectRatio } from '../library/imageHelpers.ts';
@@ -105,7 +106,7 @@ export async function resolveProviderAspectRatio({
 /** The size for these proportions that OpenAI's image models accept, such as `1536x864`. */
 export function getOpenAICustomSizeForDimensions(width: number, height: number): string | null {
   if (!isSize(width) || !isSize(height)) return null;
-  const ratio = Math.min(OPENAI_WIDEST, Math.max(1 / OPENAI_WIDEST, width / height));
+  const ratio = clamp(width / height, 1 / OPENAI_WIDEST, OPENAI_WIDEST);
   const toStep = (side: number) => Math.round(side / OPENAI_STEP) * OPENAI_STEP;
   return ratio >= 1
     ? `${OPENAI_LONG_EDGE}x${toStep(OPENAI_LONG_EDGE / ratio)}`

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { PROVIDERS } from '../../../shared/catalog/provider-definitions.ts';
 import type { ProviderDefinition } from '../../../shared/catalog/types.ts';
 import { Failure } from '../../../shared/failure.ts';
-import { isObject } from '../../../shared/fields.ts';
+import { isObject, textOf } from '../../../shared/fields.ts';
 import { configFolder } from '../../application-folder.ts';
 import { changeSecretJson, type Section } from '../../utils/secret-json.ts';
 
@@ -11,12 +11,7 @@ export const validationFile = () => join(configFolder(), 'api-key-validations.js
 
 /** A provider's keys in their fixed order, with an empty text for missing ones. */
 export const keysOf = ({ keyFields }: ProviderDefinition, given: Section = {}) =>
-  Object.fromEntries(
-    keyFields.map(({ key }) => {
-      const value = given[key];
-      return [key, typeof value === 'string' ? value.trim() : ''];
-    }),
-  );
+  Object.fromEntries(keyFields.map(({ key }) => [key, textOf(given[key])]));
 
 /** A hash of the keys, by which two sets can be compared without storing the keys. */
 export const fingerprintKeys = ({ id }: ProviderDefinition, keys: Record<string, string>) =>

@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/clamp.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { lookUp, lowerCaseOf, textOf } from '../../../shared/fields.ts';
 import {
@@ -154,6 +155,6 @@ function inputsAndSize(
 
 function durationOf(id: string, { takesAnyLength }: RunwareVideoModel, wanted = 5) {
   const { durations } = findVideoModel(id)!;
-  if (takesAnyLength) return Math.min(15, Math.max(3, Math.round(wanted)));
+  if (takesAnyLength) return clamp(Math.round(wanted), 3, 15);
   return durations.includes(wanted) ? wanted : durations[0];
 }

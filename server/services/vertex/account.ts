@@ -1,6 +1,7 @@
 import { createSign } from 'node:crypto';
 import { Failure } from '../../../shared/failure.ts';
-import { type Fields, fieldsOf, textOf } from '../../../shared/fields.ts';
+import { asObject, fieldsOf, textOf } from '../../../shared/fields.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import { askGoogle } from '../gemini/google-api.ts';
 
 const GOOGLE_SIGN_IN = 'https://oauth2.googleapis.com/token';
@@ -17,12 +18,8 @@ type ServiceAccount = ReturnType<typeof parseCredentials>;
  * do.
  */
 export function parseCredentials(serviceAccountJson: string) {
-  let fields: Fields;
-  try {
-    fields = fieldsOf(JSON.parse(serviceAccountJson));
-  } catch {
-    throw new Failure(UNREADABLE, BROKEN_ACCOUNT);
-  }
+  const fields = asObject(parseJson(serviceAccountJson));
+  if (!fields) throw new Failure(UNREADABLE, BROKEN_ACCOUNT);
   const projectId = textOf(fields.project_id);
   const email = textOf(fields.client_email);
   const privateKey = textOf(fields.private_key);

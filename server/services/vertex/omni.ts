@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/clamp.ts';
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, textOf } from '../../../shared/fields.ts';
 import {
@@ -88,7 +89,7 @@ async function toOmniOrder(request: Order<VideoAdapterRequest>) {
     readMedium('video', clip);
     videos.push(readMedium('video', await shortenReferenceVideo(clip)));
   }
-  const seconds = Math.min(10, Math.max(3, Number(request.duration) || 8));
+  const seconds = clamp(Number(request.duration) || 8, 3, 10);
   return {
     input: [...images, ...videos, { type: 'text', text: prompt }],
     response_format: [

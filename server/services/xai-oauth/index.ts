@@ -1,4 +1,5 @@
 import { rmSync } from 'node:fs';
+import { clamp } from '../../../shared/clamp.ts';
 import { Failure } from '../../../shared/failure.ts';
 import type { XaiSignInStatus, XaiUsage } from '../../../shared/provider-keys.ts';
 import { discoverXaiEndpoints, xaiSettings } from './endpoints.ts';
@@ -119,7 +120,7 @@ export async function getXaiOAuthUsage({
     const { config = {} } = (await response.json()) as { config?: BillingConfig };
     const used = Number(config.creditUsagePercent);
     return {
-      weeklyUsedPercent: Number.isFinite(used) ? Math.min(100, Math.max(0, used)) : 0,
+      weeklyUsedPercent: Number.isFinite(used) ? clamp(used, 0, 100) : 0,
       weeklyResetAt: config.currentPeriod?.end,
       plan: config.subscriptionTierDisplay ?? config.subscriptionTier,
     };

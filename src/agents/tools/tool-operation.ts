@@ -1,6 +1,7 @@
 import type { NodeRef } from '../../../shared/agent/node-schema.ts';
 import type { CanvasToolName } from '../../../shared/agent/tool-names.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import type { CanvasOperation } from '../../document/transactions/transaction-schema.ts';
 
 /** The operation of a tool call, not checked yet. Undefined for tools that change nothing. */
@@ -43,12 +44,8 @@ export function parseStringList(value: unknown): string[] {
     return value.filter((item) => typeof item === 'string' && item.trim() !== '');
   }
   if (typeof value !== 'string') return [];
-  try {
-    const list = JSON.parse(value);
-    if (Array.isArray(list)) return parseStringList(list);
-  } catch {
-    // The text is no JSON, so it is split at its commas.
-  }
+  const list = parseJson(value);
+  if (Array.isArray(list)) return parseStringList(list);
   return value
     .split(',')
     .map((item) => item.trim())

@@ -1,4 +1,5 @@
 import { asObject, stringOf } from '../../../shared/fields.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
 import { isTutorialStep, QUICKSTART_TUTORIAL, type Tutorial } from '../quickstart.ts';
 import {
   createInitialTutorialState,
@@ -47,13 +48,7 @@ export function parseTutorialRecord(
   text: string,
   tutorial: Tutorial = QUICKSTART_TUTORIAL,
 ): TutorialRecord | null {
-  let stored: unknown;
-  try {
-    stored = JSON.parse(text);
-  } catch {
-    return null;
-  }
-  const record = asObject(stored);
+  const record = asObject(parseJson(text));
   const state = asObject(record?.state);
   if (!record || !state || record.schemaVersion !== 1) return null;
   const { completedStepIds, currentStepId } = state;
@@ -77,7 +72,7 @@ export function parseTutorialRecord(
       record.tutorialVideoNodeId,
     ].every((id) => id === undefined || isTextOrNull(id)) &&
     Array.isArray(record.pendingServerUpdates);
-  return isValid ? (stored as TutorialRecord) : null;
+  return isValid ? (record as unknown as TutorialRecord) : null;
 }
 
 const keyOf = (accountId: string, tutorialId: string, version: number) =>

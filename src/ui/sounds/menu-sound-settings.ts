@@ -1,3 +1,4 @@
+import { clamp } from '../../../shared/clamp.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
 import { readStored } from '../../backend/read-stored.ts';
 import { isKnownSound, type MenuSoundTarget } from './catalog.ts';
@@ -34,9 +35,7 @@ const soundFor = (target: MenuSoundTarget, id: unknown) =>
 function volumeFor(target: MenuSoundTarget, value: unknown) {
   const isNumeric = typeof value === 'number' || (typeof value === 'string' && value.trim() !== '');
   const volume = isNumeric ? Number(value) : Number.NaN;
-  return Number.isFinite(volume)
-    ? Math.min(100, Math.max(0, Math.round(volume)))
-    : defaults[`${target}Volume`];
+  return Number.isFinite(volume) ? clamp(Math.round(volume), 0, 100) : defaults[`${target}Volume`];
 }
 
 function normalize(stored: unknown): MenuSoundSettings {

@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { clamp } from '../../../shared/clamp.ts';
 import { isAppAudioMuted } from './audio-mode.ts';
 import { findSound, type MenuSoundTarget, type SoundEntry, soundFiles } from './catalog.ts';
 import { readMenuSoundSettings } from './menu-sound-settings.ts';
@@ -31,7 +32,7 @@ export function stopHoverSound() {
 
 export function previewMenuSound(target: MenuSoundTarget, id: string, volume: number) {
   if (isAppAudioMuted()) return;
-  playEntry(findSound(target, id), Math.min(1, Math.max(0, volume / 100)));
+  playEntry(findSound(target, id), clamp(volume / 100, 0, 1));
 }
 
 function playEntry(entry: SoundEntry, volume: number) {

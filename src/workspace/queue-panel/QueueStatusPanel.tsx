@@ -1,6 +1,7 @@
 import { ListVideo, X } from 'lucide-react';
 import { memo, useDeferredValue, useEffect, useId, useRef, useState } from 'react';
 import { useStore } from 'zustand';
+import { clamp } from '../../../shared/clamp.ts';
 import { countWithNoun } from '../../../shared/count.ts';
 import type { WaitingQueue } from '../../../shared/library-documents.ts';
 import { canvas } from '../../document/store.ts';
@@ -192,7 +193,7 @@ function WaitingElsewhere() {
 }
 
 function ProgressLine({ current, total }: { current: number; total: number }) {
-  const percent = Math.min(100, Math.max(0, (current / total) * 100));
+  const percent = clamp((current / total) * 100, 0, 100);
   return (
     <div
       className={styles.progress}

@@ -1,5 +1,6 @@
 import { evaluate, type MemberNode, type ObjectNode, parse } from '@humanwhocodes/momoa';
 import { isObject } from '../../../../shared/fields.ts';
+import { parseJson } from '../../../../shared/parse-json.ts';
 import { addItem, type CommaList, type Range, removeItem } from './comma-list.ts';
 import { type ConfigFormat, wrapInSections } from './config-format.ts';
 import { type JsonOutline, outlineJson } from './json-outline.ts';
@@ -13,15 +14,8 @@ const createJsonFormat = (mode: 'jsonc' | 'json5'): ConfigFormat => {
     isPlainJson(text) ? outlineJson(text, path) : outlineOf(read(text).body as ObjectNode);
 
   const format: ConfigFormat = {
-    parse(text) {
-      try {
-        // Some agents keep megabytes of history in this file, for which the other parser takes
-        // seconds.
-        return JSON.parse(text);
-      } catch {
-        return evaluate(read(text));
-      }
-    },
+    // Some agents keep megabytes of history in this file, for which the other parser takes seconds.
+    parse: (text) => parseJson(text) ?? evaluate(read(text)),
 
     add(text, path, entry) {
       const { list, depth } = findDeepestObject(outline(text, path), path);
@@ -84,12 +78,6 @@ const outlineOf = (object: ObjectNode): JsonOutline => ({
   })),
 });
 
-function isPlainJson(text: string) {
-  try {
-    return isObject(JSON.parse(text));
-  } catch {
-    return false;
-  }
-}
+const isPlainJson = (text: string) => isObject(parseJson(text));
 
 const rangeOf = ({ range }: { range?: readonly number[] }) => range as unknown as Range;

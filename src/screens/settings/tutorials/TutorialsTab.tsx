@@ -1,4 +1,5 @@
 import { Play } from 'lucide-react';
+import { clamp } from '../../../../shared/clamp.ts';
 import { bundledMediaUrl } from '../../../backend/media-url.ts';
 import { Button } from '../../../ui/button.tsx';
 import { closeSettings } from '../open-state.ts';
@@ -71,7 +72,7 @@ function QuickstartCard({
   onRestartTutorial,
 }: TutorialsTabProps) {
   const required = Math.max(1, requiredStepCount);
-  const done = Math.min(required, Math.max(0, completedStepCount));
+  const done = clamp(completedStepCount, 0, required);
   const isComplete = status === 'completed';
   const isStarted = status !== 'not_started';
   const share = isComplete ? 100 : Math.round((done / required) * 100);
