@@ -140,6 +140,12 @@ test('a photograph keeps its size, and is offered no enlargement that would make
   await find('tool-upscale').click();
   await find('upscale-controls').getByText('large already').waitFor();
   expect(await find('apply-upscale').isEnabled()).toBe(false);
+  await find('tool-outpaint').click();
+  const note = () => find('outpaint-native-layout-note').innerText();
+  await expect.poll(note).toContain('shrinks from 4000 to 3500 pixels');
+  await find('outpaint-aspect-toggle').click();
+  await find('outpaint-aspect-4-3').click();
+  await expect.poll(note).not.toContain('shrinks');
   await find('tool-crop').click();
   await find('flip-horizontal').click();
   await save('accept');

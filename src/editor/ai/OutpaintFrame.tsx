@@ -1,6 +1,6 @@
 import { Spinner } from '../../ui/spinner.tsx';
 import { useEditor } from '../editor-context.tsx';
-import { aiStateOf, useAi } from './ai-state.ts';
+import { aiStateOf, extendsPicture, useAi } from './ai-state.ts';
 import styles from './outpaint-frame.module.css';
 import { useSizeLoss, useToolInput } from './tool-input.ts';
 
@@ -8,6 +8,7 @@ import { useSizeLoss, useToolInput } from './tool-input.ts';
 export function OutpaintFrame() {
   const ai = aiStateOf(useEditor());
   const preview = useAi(({ outpaintPreview }) => outpaintPreview);
+  const isExtended = useAi(extendsPicture);
   const sizeLoss = useSizeLoss();
   useToolInput({
     tool: 'outpaint',
@@ -35,7 +36,7 @@ export function OutpaintFrame() {
       )}
       <p className={styles.note} data-testid="image-edit-outpaint-native-layout-note">
         Source stays centered · select a larger aspect to extend
-        {sizeLoss && ` · ${sizeLoss}`}
+        {isExtended && sizeLoss && ` · ${sizeLoss}`}
       </p>
     </div>
   );
