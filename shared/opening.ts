@@ -1,4 +1,5 @@
 import { listOf } from './fields.ts';
+
 /**
  * One opening of a canvas in one window, with the number of changes made since then. Id and version
  * together identify a state of the canvas for certain.

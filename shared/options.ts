@@ -1,7 +1,8 @@
-import { lowerCaseOf } from './fields.ts';
+import { lowerCaseOf as normalizeOptionValue } from './fields.ts';
+
 export function findOptionIgnoringCase(value: unknown, options: readonly string[] | undefined) {
-  const wanted = lowerCaseOf(value);
-  return wanted ? options?.find((option) => lowerCaseOf(option) === wanted) : undefined;
+  const wanted = normalizeOptionValue(value);
+  return wanted ? options?.find((option) => normalizeOptionValue(option) === wanted) : undefined;
 }
 
 /** The option nearest to the value; the earlier one when two are equally near. */

@@ -1,5 +1,5 @@
 import type { QueueJobStatus } from '../../shared/agent/queue-ledger.ts';
-import { lowerCaseOf } from '../../shared/fields.ts';
+import { lowerCaseOf as normalizeStageToken } from '../../shared/fields.ts';
 import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
 
 /** The latest status of a running generation from the backend. */
@@ -17,8 +17,8 @@ export const LATE_RESULT = 'It may still be charged. A result that comes later w
 /** The stage of a job for the queue panel. The backend's status takes precedence over the queue's. */
 export function getQueueJobStage(live: LiveStatus | undefined, job: QueueJobStatus): QueueJobStage {
   const { status, label, detail, errorMessage, provider = 'Provider' } = live ?? {};
-  const phase = lowerCaseOf(live?.phase);
-  const providerState = lowerCaseOf(live?.providerState);
+  const phase = normalizeStageToken(live?.phase);
+  const providerState = normalizeStageToken(live?.providerState);
   const active = (stage: QueueJobStage['stage'], substate: string): QueueJobStage => ({
     stage,
     substate: label || substate,
