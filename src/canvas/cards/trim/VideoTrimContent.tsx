@@ -2,6 +2,7 @@ import { Scissors } from 'lucide-react';
 import { useIsAtWork, useNodeField } from '../../../document/store.ts';
 import { isVideoAudioMuted, useAppAudioMode } from '../../../ui/sounds/audio-mode.ts';
 import { CardBody } from '../CardBody.tsx';
+import cardStyles from '../card.module.css';
 import { clockText } from '../clock-text.ts';
 import { GenerationFailure } from '../GenerationFailure.tsx';
 import { NodeClip } from '../NodeClip.tsx';
@@ -42,7 +43,7 @@ export function VideoTrimContent({ id }: { id: string }) {
           className={styles.marks}
           data-finished={(!isEditing && cutUrl !== undefined) || undefined}
         >
-          <span className={styles.badge}>
+          <span className={cardStyles.badge}>
             <Scissors size={12} />
             {cutUrl || isEditing ? 'Trim' : 'Not trimmed yet'}
           </span>
