@@ -1,23 +1,15 @@
-import type { Browser, Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import { launchBrowser } from './kit/browser.ts';
+import { afterAll, beforeEach, expect, test } from 'vitest';
+import { openPage } from './kit/browser.ts';
 import { serveCoachmarkPage } from './kit/canvas-page.ts';
 
-let server: Awaited<ReturnType<typeof serveCoachmarkPage>>;
-let browser: Browser;
-let page: Page;
-
-beforeAll(async () => {
-  server = await serveCoachmarkPage();
-  browser = await launchBrowser();
-  page = await browser.newPage({ viewport: { width: 1280, height: 800 }, reducedMotion: 'reduce' });
+const server = await serveCoachmarkPage();
+const { page, close } = await openPage(server, {
+  viewport: { width: 1280, height: 800 },
+  reducedMotion: 'reduce',
 });
+afterAll(close);
 beforeEach(async () => {
   await page.goto(server.url);
-});
-afterAll(async () => {
-  await browser?.close();
-  server?.close();
 });
 
 const TARGET = '[data-testid="target"]';

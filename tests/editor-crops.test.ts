@@ -1,15 +1,12 @@
 import sharp from 'sharp';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, expect, onTestFinished, test } from 'vitest';
 import { createDefaultImageEffectsState, IMAGE_FILTERS } from '../shared/image-edit-effects.ts';
 import type { EditSnapshot } from '../src/editor/model/snapshot.ts';
 import { launchBrowser } from './kit/browser.ts';
 import { openEditorPage, pixelAt, readPng, savedCrop } from './kit/editor-page.ts';
 
-let editor: Awaited<ReturnType<typeof openEditorPage>>;
-beforeAll(async () => {
-  editor = await openEditorPage();
-});
-afterAll(() => editor.close());
+const editor = await openEditorPage();
+afterAll(editor.close);
 
 const RED = [220, 40, 40, 255];
 const BLUE = [40, 60, 200, 255];

@@ -1,13 +1,14 @@
-import type { Browser, Page } from 'playwright-core';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { DoodleObject, DoodleStroke, DoodleText } from '../src/editor/model/doodles.ts';
-import { launchBrowser } from './kit/browser.ts';
-import { serveEditorPage } from './kit/canvas-page.ts';
+import { openEditorPage } from './kit/editor-page.ts';
 
-let browser: Browser;
-let server: Awaited<ReturnType<typeof serveEditorPage>>;
-let page: Page;
+const { page, close } = await openEditorPage({
+  viewport: { width: 1440, height: 900 },
+  reducedMotion: 'reduce',
+  hasTouch: true,
+});
+afterAll(close);
 let photo: string;
 
 beforeAll(async () => {
@@ -18,19 +19,6 @@ beforeAll(async () => {
   const svg = `<svg xmlns="http://www.w3.org/2000/svg" width="882" height="588">${rows.join('')}</svg>`;
   const png = await sharp(Buffer.from(svg)).flatten({ background: '#657' }).png().toBuffer();
   photo = `data:image/png;base64,${png.toString('base64')}`;
-  server = await serveEditorPage();
-  browser = await launchBrowser();
-  page = await browser.newPage({
-    viewport: { width: 1440, height: 900 },
-    reducedMotion: 'reduce',
-    hasTouch: true,
-  });
-  await page.goto(server.url);
-});
-
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
 });
 
 const find = (name: string) => page.getByTestId(`image-edit-${name}`);

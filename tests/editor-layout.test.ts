@@ -1,24 +1,20 @@
-import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { DoodleText } from '../src/editor/model/doodles.ts';
 import { openEditorPage } from './kit/editor-page.ts';
 
-let opened: Awaited<ReturnType<typeof openEditorPage>>;
-const find = (name: string) => opened.page.getByTestId(`image-edit-${name}`);
+const { page, close } = await openEditorPage({ reducedMotion: 'reduce' });
+afterAll(close);
+const find = (name: string) => page.getByTestId(`image-edit-${name}`);
 const press = async (...names: string[]) => {
   for (const name of names) await find(name).click();
 };
 
-beforeAll(async () => {
-  opened = await openEditorPage({ reducedMotion: 'reduce' });
-});
-afterAll(() => opened?.close());
-
 beforeEach(async () => {
-  await opened.page.evaluate(`{
+  await page.evaluate(`{
     const canvas = Object.assign(document.createElement('canvas'), { width: 900, height: 600 });
     window.editor = openEditor(canvas.toDataURL());
   }`);
-  await opened.page.waitForFunction('editor.view.getState().renderCount > 0');
+  await page.waitForFunction('editor.view.getState().renderCount > 0');
 });
 
 /** Its edges: left, top, right, bottom. */
@@ -30,7 +26,7 @@ async function edgesOf(name: string) {
 
 /** From place to place, in parts of what is seen of the picture. */
 async function drag(...places: [x: number, y: number][]) {
-  const { mouse } = opened.page;
+  const { mouse } = page;
   const [left, top, right, bottom] = await edgesOf('canvas');
   for (const [index, [x, y]] of places.entries()) {
     await mouse.move(left + x * (right - left), top + y * (bottom - top));
@@ -47,7 +43,6 @@ test('as many crops as there can be have room in their panel', async () => {
 });
 
 test('what lies beyond the edge of a list makes no window scroll', async () => {
-  const { page } = opened;
   onTestFinished(() => page.setViewportSize({ width: 1200, height: 900 }));
   await page.setViewportSize({ width: 550, height: 350 });
   await press('tool-adjustments');
@@ -62,9 +57,9 @@ test('on a part of a picture a title is as large as on all of it, and is seen wh
   await press('crop-chip-0', 'aspect-4-5', 'tool-doodle', 'doodle-accessory-text');
   await press('doodle-text-size-large');
   await drag([0.95, 0.1]);
-  await opened.page.keyboard.type('Lantern');
-  await opened.page.keyboard.press('Enter');
-  const size = await opened.page.evaluate<number>(`(() => {
+  await page.keyboard.type('Lantern');
+  await page.keyboard.press('Enter');
+  const size = await page.evaluate<number>(`(() => {
     const { displaySize, viewScale } = editor.view.getState();
     const [{ fontSize }] = editor.session.store.getState().snapshot.doodleObjects;
     return fontSize * displaySize.width * viewScale;
@@ -85,7 +80,7 @@ test('on a part of a picture a title is as large as on all of it, and is seen wh
   const before = await widthOfBox();
   await press('doodle-text-family-mono');
   await expect.poll(widthOfBox).not.toBeCloseTo(before, 0);
-  const [text] = await opened.page.evaluate<DoodleText[]>(
+  const [text] = await page.evaluate<DoodleText[]>(
     'editor.session.store.getState().snapshot.doodleObjects',
   );
   expect(text).toMatchObject({ family: 'mono', size: 'large' });

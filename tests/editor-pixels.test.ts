@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { clamp } from '../shared/clamp.ts';
 import {
   createDefaultImageEffectsState,
@@ -12,11 +12,8 @@ import { adjustPixels, type Pixels } from './fixtures/adjusted-pixels.ts';
 import { farthest, openEditorPage, readPng, savedCrop, toPngUrl } from './kit/editor-page.ts';
 import { createRandom } from './kit/random.ts';
 
-let editor: Awaited<ReturnType<typeof openEditorPage>>;
-beforeAll(async () => {
-  editor = await openEditorPage();
-});
-afterAll(() => editor.close());
+const editor = await openEditorPage();
+afterAll(editor.close);
 
 type Edit = Partial<EditSnapshot>;
 

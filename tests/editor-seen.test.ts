@@ -1,24 +1,21 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, expect, test } from 'vitest';
 import { createDefaultImageEffectsState } from '../shared/image-edit-effects.ts';
 import type { EditSnapshot } from '../src/editor/model/snapshot.ts';
 import type { Pixels } from './fixtures/adjusted-pixels.ts';
 import { openEditorPage, readPng, savedCrop, toPngUrl } from './kit/editor-page.ts';
 
-let editor: Awaited<ReturnType<typeof openEditorPage>>;
-beforeAll(async () => {
-  editor = await openEditorPage({
-    reducedMotion: 'reduce',
-    // Small, because each pixel is drawn without a graphics processor here.
-    viewport: { width: 760, height: 640 },
-  });
-  // Only the picture is compared, and not what lies over it.
-  await editor.page.addStyleTag({
-    content: `header, [data-testid$="toolbar-anchor"], [data-testid="image-edit-canvas-stage"] ~ div {
-      opacity: 0 !important;
-    }`,
-  });
+const { page, close } = await openEditorPage({
+  reducedMotion: 'reduce',
+  // Small, because each pixel is drawn without a graphics processor here.
+  viewport: { width: 760, height: 640 },
 });
-afterAll(() => editor?.close());
+afterAll(close);
+// Only the picture is compared, and not what lies over it.
+await page.addStyleTag({
+  content: `header, [data-testid$="toolbar-anchor"], [data-testid="image-edit-canvas-stage"] ~ div {
+    opacity: 0 !important;
+  }`,
+});
 
 /** Soft colours in large fields. */
 function drawPicture(width: number, height: number): Pixels {
@@ -84,7 +81,6 @@ test.each<[string, [number, number], Partial<EditSnapshot>, zoom: number]>([
 ])(
   'with every tool used and %s, a picture is saved as it was seen',
   async (_, [width, height], geometry, zoom) => {
-    const { page } = editor;
     const url = await toPngUrl(drawPicture(width, height));
     const edit = { ...EVERYTHING, ...geometry };
     await page.evaluate(`edited = openEditor(${JSON.stringify(url)})`);

@@ -1,19 +1,13 @@
-import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeEach, expect, test } from 'vitest';
 import { openEditorPage } from './kit/editor-page.ts';
 
-let opened: Awaited<ReturnType<typeof openEditorPage>>;
-let page: Page;
+const { page, close } = await openEditorPage({ reducedMotion: 'reduce' });
+afterAll(close);
+
 const control = (name: string) => page.getByTestId(`image-edit-${name}`);
 const slider = () => page.getByRole('slider', { name: /intensity$/ });
 const labelOf = (name: string) => control(name).getAttribute('aria-label');
 const dial = (id: string) => labelOf(`adjustment-${id}`);
-
-beforeAll(async () => {
-  opened = await openEditorPage({ reducedMotion: 'reduce' });
-  page = opened.page;
-});
-afterAll(() => opened?.close());
 
 beforeEach(async () => {
   await page.evaluate(`{

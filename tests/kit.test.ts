@@ -1,24 +1,17 @@
-import type { Browser, Locator, Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
-import { launchBrowser } from './kit/browser.ts';
+import type { Locator } from 'playwright-core';
+import { afterAll, expect, test } from 'vitest';
+import { openPage } from './kit/browser.ts';
 import { serveKitPage } from './kit/canvas-page.ts';
 import { pressAtOnce } from './kit/press-at-once.ts';
 import { openEar } from './kit/spoken-words.ts';
 
-let server: Awaited<ReturnType<typeof serveKitPage>>;
-let browser: Browser;
-let page: Page;
-
-beforeAll(async () => {
-  server = await serveKitPage();
-  browser = await launchBrowser();
-  page = await browser.newPage({ viewport: { width: 800, height: 800 }, reducedMotion: 'reduce' });
-  await page.goto(server.url);
+const server = await serveKitPage();
+const { page, close } = await openPage(server, {
+  viewport: { width: 800, height: 800 },
+  reducedMotion: 'reduce',
 });
-afterAll(async () => {
-  await browser?.close();
-  server?.close();
-});
+afterAll(close);
+await page.goto(server.url);
 
 const show = (name: string, value: unknown, props: object = {}) =>
   page.evaluate(`show(${JSON.stringify({ name, value, ...props })})`);

@@ -1,4 +1,4 @@
-import { chromium } from 'playwright-core';
+import { type BrowserContextOptions, chromium } from 'playwright-core';
 import { findBrowser } from '../../sandbox/desktop/find-browser.ts';
 import { giveHands } from './give-hands.ts';
 import { FEWER_PROCESSES } from './plain-drawing.ts';
@@ -19,4 +19,17 @@ export async function launchBrowser(drawing = DRAWN_BY_PROCESSOR) {
       ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
     ],
   });
+}
+
+/** Opens an empty page in a browser of its own. The server of what is shown there is closed with it. */
+export async function openPage(server: { close(): void }, options?: BrowserContextOptions) {
+  const browser = await launchBrowser();
+  const page = await browser.newPage(options);
+  return {
+    page,
+    async close() {
+      await browser.close();
+      server.close();
+    },
+  };
 }

@@ -1,23 +1,15 @@
 import type { BrowserContextOptions, Page } from 'playwright-core';
 import sharp from 'sharp';
 import type { Pixels } from '../fixtures/adjusted-pixels.ts';
-import { launchBrowser } from './browser.ts';
+import { openPage } from './browser.ts';
 import { serveEditorPage } from './canvas-page.ts';
 
 /** Opens a browser with only the image editor. */
-export async function openEditorPage(options: BrowserContextOptions = {}) {
+export async function openEditorPage(options?: BrowserContextOptions) {
   const server = await serveEditorPage();
-  const browser = await launchBrowser();
-  const page = await browser.newPage({ viewport: { width: 1200, height: 900 }, ...options });
-  await page.goto(server.url);
-  return {
-    browser,
-    page,
-    async close() {
-      await browser.close();
-      await server.close();
-    },
-  };
+  const opened = await openPage(server, { viewport: { width: 1200, height: 900 }, ...options });
+  await opened.page.goto(server.url);
+  return opened;
 }
 
 export async function toPngUrl({ data, ...size }: Pixels) {

@@ -2,7 +2,7 @@ import type { BrowserContextOptions, Locator } from 'playwright-core';
 import { afterAll } from 'vitest';
 import type { Viewport, WorkflowNode } from '../../shared/workflow-node.ts';
 import type { Canvas } from '../../src/document/store.ts';
-import { launchBrowser } from './browser.ts';
+import { openPage } from './browser.ts';
 import { serveCanvasPage } from './canvas-page.ts';
 import { removeBlur } from './plain-drawing.ts';
 
@@ -22,16 +22,12 @@ export async function openCanvas(
   { initScript = '', ...options }: BrowserContextOptions & { initScript?: string } = {},
 ) {
   const server = await serveCanvasPage();
-  const browser = await launchBrowser();
-  afterAll(async () => {
-    await browser.close();
-    await server.close();
-  });
-  const page = await browser.newPage({
+  const { page, close } = await openPage(server, {
     viewport: { width: 1200, height: 800 },
     reducedMotion: 'reduce',
     ...options,
   });
+  afterAll(close);
   await removeBlur(page);
   await page.addInitScript(initScript);
 
