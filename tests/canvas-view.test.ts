@@ -91,6 +91,22 @@ const hasPanelBelow = async (id: string) => {
   return (await isWhole(id)) && y + height <= WINDOW.height && gap > 10 && gap < 14;
 };
 
+test('a card that is added close to an edge has both its + in sight', async () => {
+  for (const x of [WINDOW.width - 200, 200]) {
+    await page.mouse.dblclick(x, 300);
+    await page.getByTestId('context-menu-item-text').click();
+    const [id = ''] = await selected();
+    for (const side of ['left', 'right']) {
+      const plus = card(id).getByTestId(`node-connector-${side}`);
+      await expect.poll(async () => (await plus.boundingBox())?.x).toBeGreaterThanOrEqual(0);
+      await expect
+        .poll(async () => (await plus.boundingBox())!.x + 40)
+        .toBeLessThanOrEqual(WINDOW.width);
+    }
+    await opened.reset();
+  }
+});
+
 test('a card that becomes taller for its order keeps its panel below it', async () => {
   await put(makeNode('tall', 'Image', { x: 400, y: 300, aspectRatio: '3:4' }));
   await expect.poll(() => hasPanelBelow('tall')).toBe(true);

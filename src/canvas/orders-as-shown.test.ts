@@ -97,6 +97,7 @@ vi.mock('../generation/video-stills.ts', () => ({
 vi.mock('./view/focus.ts', async (importOriginal) => ({
   ...(await importOriginal<object>()),
   revealNodes() {},
+  revealNewNodes() {},
 }));
 vi.mock('../workflow/index.ts', () => ({
   ensureWorkflowSaved: async () => 'project',

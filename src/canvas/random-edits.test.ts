@@ -16,6 +16,7 @@ import { showResult } from './actions/show-result.ts';
 vi.mock('./view/focus.ts', async (original) => ({
   ...(await original<object>()),
   revealNodes: () => {},
+  revealNewNodes: () => {},
 }));
 
 const seeds = chooseSeeds('MORLAVEX_RANDOM_EDITS', 25);

@@ -8,7 +8,7 @@ import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { addNode } from './add-node.ts';
 
-vi.mock('../view/focus.ts', () => ({ isInSight: () => true, revealNodes: vi.fn() }));
+vi.mock('../view/focus.ts', () => ({ isInSight: () => true, revealNewNodes: vi.fn() }));
 
 const photos = [0, 390, 780].map((x) =>
   makeNode(`photo ${x}`, 'Image', {

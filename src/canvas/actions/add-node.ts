@@ -13,7 +13,7 @@ import { forgetUsualModel } from '../../models/start-model.ts';
 import { lastCardId } from '../focus/last-card.ts';
 import { requestPromptFocus } from '../focus/prompt-cursor.ts';
 import { middleOfView } from '../surface/surface-element.ts';
-import { revealNodes } from '../view/focus.ts';
+import { revealNewNodes } from '../view/focus.ts';
 import { inFreeSight, placeNewNode } from '../view/put-on-canvas.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 
@@ -43,7 +43,7 @@ export const addNode = (
     canvas.select([node.id]);
     requestPromptFocus(node.id);
     // With its source, a trimmed clip is larger.
-    revealNodes(
+    revealNewNodes(
       [canvas.getNode(node.id) ?? node],
       context.nodeIds.flatMap((id) => canvas.getNode(id) ?? []),
     );

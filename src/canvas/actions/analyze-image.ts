@@ -8,7 +8,7 @@ import { canvas } from '../../document/store.ts';
 import { explainFailure } from '../../generation/node-failure.ts';
 import { getSignInIdToken } from '../../session/index.ts';
 import { rememberProject } from '../../workflow/home.ts';
-import { revealNodes } from '../view/focus.ts';
+import { revealNewNodes } from '../view/focus.ts';
 import { placeNewNode } from '../view/put-on-canvas.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 import { withoutFailure } from './dismiss-error.ts';
@@ -39,7 +39,7 @@ export const analyzeImage: CanvasAction = {
     const text = placeNewNode(node, context.point);
     canvas.edit({ kind: 'add', nodes: [text] });
     canvas.select([text.id]);
-    revealNodes([text], [source]);
+    revealNewNodes([text], [source]);
     void fillWithAnalysis(text.id, url);
   },
 };

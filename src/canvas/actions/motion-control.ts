@@ -7,7 +7,7 @@ import { placeNearby } from '../../document/places/place-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { startWithModel } from '../../models/start-model.ts';
-import { revealNodes } from '../view/focus.ts';
+import { revealNewNodes } from '../view/focus.ts';
 import { placeNewNode } from '../view/put-on-canvas.ts';
 import type { CanvasAction } from './action.ts';
 
@@ -50,6 +50,6 @@ export const motionControl: CanvasAction = {
     const parentIds = [source.id, character.id];
     canvas.edit({ kind: 'add', nodes: [character, { ...video, parentIds }] });
     canvas.select([video.id]);
-    revealNodes([video], [source, character]);
+    revealNewNodes([video], [source, character]);
   },
 };

@@ -10,7 +10,7 @@ import type { EditedPicture } from '../../ui/open-view.ts';
 import { pictureToEdit, saveEditedImage } from './edited-pictures.ts';
 
 vi.mock('../../ui/alerts.tsx', () => ({ showNote: vi.fn() }));
-vi.mock('../view/focus.ts', () => ({ revealNodes() {} }));
+vi.mock('../view/focus.ts', () => ({ revealNewNodes() {} }));
 vi.mock('../../generation/uploaded-nodes.ts', () => ({
   saveImageDataUrlAsNode: vi.fn(async ({ dataUrl, prompt }) => ({
     ...createBlankNode('Image', 0, 0),

@@ -68,6 +68,16 @@ export function revealNodes(
   if (target !== viewport) flyTo(target);
 }
 
+/** The same for new nodes. Their connectors have to be in sight, too, since most people go on with them. */
+export function revealNewNodes(
+  nodes: readonly WorkflowNode[],
+  neighbours: readonly WorkflowNode[] = [],
+) {
+  const viewport = flightTarget();
+  const target = viewThatShows(nodes, viewport, { neighbours, needsConnectors: true });
+  if (target !== viewport) flyTo(target);
+}
+
 /**
  * The same for a selected card that has become taller by so many canvas units. Its panel stays below it, with
  * "Generate" under the pointer if possible.
@@ -127,7 +137,7 @@ export function keepInSight() {
   return (nodes: readonly WorkflowNode[]) => {
     const viewport = flightTarget();
     if (viewport !== now) return;
-    now = viewThatShows(nodes, before);
+    now = viewThatShows(nodes, before, { needsConnectors: true });
     if (now !== viewport) flyTo(now);
   };
 }
@@ -148,12 +158,17 @@ export function followNodes(nodes: readonly WorkflowNode[]) {
 /**
  * The nearest view that shows the nodes with their names, if necessary from further away. A view that has to move
  * for them also shows what belongs to them, as far as there is room: first the toolbar above several nodes or the
- * panel below a single one, then the neighbours. With `needsControls`, it moves for the toolbar or panel alone, too.
+ * panel below a single one, then the neighbours. With `needsControls`, it moves for the toolbar or panel alone, too,
+ * and with `needsConnectors` for the connectors beside the nodes.
  */
 function viewThatShows(
   nodes: readonly WorkflowNode[],
   viewport: Viewport,
-  { neighbours = [] as readonly WorkflowNode[], needsControls = false } = {},
+  {
+    neighbours = [] as readonly WorkflowNode[],
+    needsControls = false,
+    needsConnectors = false,
+  } = {},
 ) {
   const room = measureRoom();
   const { visible } = room;
@@ -162,7 +177,7 @@ function viewThatShows(
   const shown = boxOnScreen(nodes, viewport);
   const needed = needsControls
     ? beginningOf(grow(shown, above, below), visible)
-    : grow(shown, NAME_ROOM);
+    : grow(shown, NAME_ROOM, 0, needsConnectors ? roomBeside(shown, visible) : 0);
   if (isWithin(needed, visible)) return viewport;
 
   const view = fitsInto(grow(shown, above), visible)
@@ -170,12 +185,12 @@ function viewThatShows(
     : zoomOutFor(grow(shown, above, below), visible, viewport);
   const box = beginningOf(grow(boxOnScreen(nodes, view), above, below), visible);
   const together = boxAround(box, grow(boxOnScreen([...nodes, ...neighbours], view), NAME_ROOM));
-  const { left, top, right, bottom } = fitsInto(grow(together, 0, 0, CONNECTOR_REACH), visible)
-    ? together
-    : box;
+  const shownTogether = fitsInto(grow(together, 0, 0, CONNECTOR_REACH), visible) ? together : box;
+  const beside = needsConnectors ? roomBeside(shownTogether, visible) : 0;
+  const { left, top, right, bottom } = grow(shownTogether, 0, 0, beside);
   return panViewport(
     view,
-    wayInside(left, right, visible.left, visible.right, MARGIN_BESIDE),
+    wayInside(left, right, visible.left, visible.right, MARGIN_BESIDE - beside),
     wayInside(top, bottom, visible.top, visible.bottom, MARGIN),
   );
 }
@@ -186,6 +201,10 @@ const grow = ({ left, top, right, bottom }: Box, above: number, below = 0, besid
   right: right + beside,
   bottom: bottom + below,
 });
+
+/** The room that connectors can have on each side of a box in this area. */
+const roomBeside = (box: Box, { left, right }: Box) =>
+  clamp((right - left - (box.right - box.left)) / 2, 0, CONNECTOR_REACH);
 
 const boxAround = (a: Box, b: Box): Box => ({
   left: Math.min(a.left, b.left),

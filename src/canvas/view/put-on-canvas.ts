@@ -11,14 +11,14 @@ import { type ScreenPoint, toCanvas, toCanvasBox } from '../../document/places/p
 import { canvas } from '../../document/store.ts';
 import { middleOfView, visibleArea } from '../surface/surface-element.ts';
 import { flightTarget } from './fly-to.ts';
-import { revealNodes } from './focus.ts';
+import { revealNewNodes } from './focus.ts';
 import { hasPromptPanel, PANEL_HEIGHT } from './prompt-panel.ts';
 
 /** Adds nodes where they are, selects them, and brings them into view. */
 export function putOnCanvas(change: Extract<CanvasChange, { kind: 'add' | 'add-copies' }>) {
   canvas.edit(change);
   canvas.select(change.nodes.map(({ id }) => id));
-  revealNodes(change.nodes);
+  revealNewNodes(change.nodes);
 }
 
 /** The new node where somebody has pointed, or else in the nearest room to where it stands. */
