@@ -7,7 +7,6 @@ import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { fetchLocalBackend } from '../backend/local-backend.ts';
 import { refuseOrder } from '../document/changes/node-order.ts';
 import { describeReference, referenceKindForCategory } from '../document/files/reference-node.ts';
-import { indexNodes } from '../document/node-index.ts';
 import type { Sight } from '../document/places/place-nodes.ts';
 import { canvas } from '../document/store.ts';
 import { getActiveModelIds } from '../models/active-models.ts';
@@ -76,7 +75,7 @@ export const isPersonWriting = () =>
 
 /** As the person reads it on the node's card. */
 function findRefusal(node: WorkflowNode) {
-  const refusal = refuseOrder(node, indexNodes(canvas.getState().nodes), getActiveModelIds());
+  const refusal = refuseOrder(node, canvas.getNodeIndex(), getActiveModelIds());
   return refusal && [refusal.message, refusal.action].filter(Boolean).join(' ');
 }
 

@@ -74,7 +74,7 @@ function showNewNodes(
   const { selectedNodeIds } = canvas.getState();
   const ids = assistantTools.getRecentlyCreatedNodeIds();
   if (!ids.every((id) => selectedNodeIds.includes(id))) return;
-  show([...inputIds, ...ids].flatMap((id) => canvas.getNode(id) ?? []));
+  show(canvas.getNodes([...inputIds, ...ids]));
 }
 
 /** The assistant of this window. */

@@ -20,7 +20,6 @@ import { readDocument } from '../document/files/read-document.ts';
 import { getVideoSetup, getVideoSwitches } from '../document/inputs/video-setup.ts';
 import { mendNodeAtRest } from '../document/mend-nodes.ts';
 import { createNodeAt } from '../document/node-factory.ts';
-import { indexNodes } from '../document/node-index.ts';
 import { addVideoResults, videoSettingsOf } from '../document/results/video-results.ts';
 import { canvas } from '../document/store.ts';
 import { getActiveModelIds } from '../models/active-models.ts';
@@ -54,7 +53,7 @@ const INPUTS = [
   makeNode('uncut film', 'Video Trim', { parentIds: ['upright film'] }),
 ];
 
-const indexNow = () => indexNodes(canvas.getState().nodes);
+const indexNow = () => canvas.getNodeIndex();
 const card = (id = 'card') => indexNow().get(id) as WorkflowNode;
 /** Somebody opens the panel of the card, which corrects what can't be ordered. */
 const look = () => mendNodeAtRest(canvas, 'card', getActiveModelIds());

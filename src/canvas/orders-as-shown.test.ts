@@ -18,7 +18,6 @@ import { getNodeOrder } from '../document/changes/node-order.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import { mendNode, mendNodeAtRest } from '../document/mend-nodes.ts';
 import { createBlankNode } from '../document/node-factory.ts';
-import { indexNodes } from '../document/node-index.ts';
 import { canvas } from '../document/store.ts';
 import { toImageSizeParameter } from '../generation/image-request.ts';
 import { getActiveModelIds } from '../models/active-models.ts';
@@ -166,7 +165,7 @@ const getSuitable = (type: 'Image' | 'Video', modelId: string) => ({
 });
 
 const shownOf = (id: string) => {
-  const nodes = indexNodes(canvas.getState().nodes);
+  const nodes = canvas.getNodeIndex();
   return withRepairedSettings(nodes.get(id)!, nodes, getActiveModelIds());
 };
 /** The node as it is, without the repairs that its panel would show. */
@@ -234,7 +233,7 @@ const isAutomatic = (value: unknown) =>
   value === undefined || /^(auto|adaptive)$/i.test(`${value}`);
 
 function expectAsShown(request: Record<string, unknown>, shown: WorkflowNode) {
-  const order = getNodeOrder(shown, indexNodes(canvas.getState().nodes))!;
+  const order = getNodeOrder(shown, canvas.getNodeIndex())!;
   const options = getOrderOptions(order);
   const decided: readonly string[] = getInheritedSettings(order);
   const sentId = String(request.imageModel ?? request.videoModel);

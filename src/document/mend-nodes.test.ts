@@ -8,7 +8,6 @@ import { getNodeFeed } from './changes/node-feed.ts';
 import { getNodeOrder } from './changes/node-order.ts';
 import { EMPTY_DOCUMENT } from './document.ts';
 import { mendNodeAtRest } from './mend-nodes.ts';
-import { indexNodes } from './node-index.ts';
 import { createCanvas } from './store.ts';
 
 const LITE = 'morlavex-nano-banana-2-lite';
@@ -31,7 +30,7 @@ test('only a node at rest gets another model, and its panel says why and who pay
       ],
     ),
   );
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   const shown = [...index.values()].map(
     (node) => withRepairedSettings(node, index, active).imageModel,
   );
@@ -53,7 +52,7 @@ test.each<[string, NodePatch, string]>([
     ['b', 'Image', { prompt: 'A flower', ...fields }],
     ['clip', 'Video', { parentIds: ['a', 'b'] }],
   );
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   expect(getNodeFeed(index.get('clip')!, index)).toMatchObject({ mode, inputs: [{}, {}] });
 });
 
@@ -63,6 +62,6 @@ test('the panel of an edit shows the size in which it is ordered', () => {
     ['film', 'Video', film],
     ['edit', 'Video', { parentIds: ['film'], videoMode: 'video-edit' }],
   );
-  const feed = getNodeFeed(canvas.getNode('edit')!, indexNodes(canvas.getState().nodes));
+  const feed = getNodeFeed(canvas.getNode('edit')!, canvas.getNodeIndex());
   expect(getVideoOptions({ modelId: 'gemini-omni' }, feed).lockedResolution?.value).toBe('720p');
 });

@@ -1,14 +1,13 @@
 import { isUploadedMediaNode, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { findRepair } from './changes/find-repair.ts';
 import { isNodeOrdered } from './changes/ordered-nodes.ts';
-import { indexNodes } from './node-index.ts';
 import type { Canvas } from './store.ts';
 
 /** Makes the node what its panel shows. Only for a node whose panel is open: nobody else is told. */
 export function mendNode(canvas: Canvas, id: string, activeModelIds: ReadonlySet<string>) {
   const node = canvas.getNode(id);
   if (!node || isNodeOrdered(node)) return;
-  const patch = findRepair(node, indexNodes(canvas.getState().nodes), activeModelIds);
+  const patch = findRepair(node, canvas.getNodeIndex(), activeModelIds);
   if (patch) canvas.correctUnsaved([{ id, patch }]);
 }
 

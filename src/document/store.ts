@@ -284,6 +284,10 @@ export function createCanvas(
 
     getDocument: () => documentOf(getState()),
     getNode: (id: string) => indexNodes(getState().nodes).get(id),
+    getNodes: (ids: readonly string[]) =>
+      ids.flatMap((id) => indexNodes(getState().nodes).get(id) ?? []),
+    /** The nodes by id. */
+    getNodeIndex: () => indexNodes(getState().nodes),
     hasUnsavedChanges: () => hasUnsavedChanges(getState()),
   };
 

@@ -4,7 +4,6 @@ import { pause } from '../../shared/pause.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../shared/services/paid-request.ts';
 import { canRunNode, isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { assemblePrompt } from '../document/inputs/prompt.ts';
-import { indexNodes } from '../document/node-index.ts';
 import { awaitedJobOf, recoverGeneration, restoreFailure } from './recovered-result.ts';
 import { createStatusChecks, type StatusCheckDependencies } from './status-checks.ts';
 
@@ -55,8 +54,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
 
   // Some clips are made without a prompt, and their orders are recorded without one.
   const isSameOrder = (node: WorkflowNode, { prompt = '', model }: GenerationStatusResponse) =>
-    prompt === assemblePrompt(node, indexNodes(canvas.getState().nodes)) &&
-    model === getRequestedModelId(node);
+    prompt === assemblePrompt(node, canvas.getNodeIndex()) && model === getRequestedModelId(node);
 
   const loadingNodeIds = () =>
     canvas

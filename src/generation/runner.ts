@@ -3,7 +3,7 @@ import { ALREADY_RUNNING } from '../../shared/generation-answers.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { completeNodeSettings, refuseOrder } from '../document/changes/node-order.ts';
 import { assemblePrompt } from '../document/inputs/prompt.ts';
-import { indexNodes, type NodeIndex } from '../document/node-index.ts';
+import type { NodeIndex } from '../document/node-index.ts';
 import { createActiveRuns } from './active-runs.ts';
 import { createRunCancelling, type RunCancellingDependencies } from './cancel-runs.ts';
 import { findMaker } from './makers.ts';
@@ -45,7 +45,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
 
   async function handleGenerate(nodeId: string, context: RunContext = {}) {
     const node = canvas.getNode(nodeId);
-    const { nodes = indexNodes(canvas.getState().nodes) } = context;
+    const { nodes = canvas.getNodeIndex() } = context;
     const planned = nodes.get(nodeId);
     const make = planned && findMaker(planned);
     if (!node || !planned || !make) return logStep('node-missing', nodeId);

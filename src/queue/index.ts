@@ -118,7 +118,7 @@ export const generationQueue = createQueue(
         if (await recovery.resumeJob(nodeId, job)) return;
         // Another tab may have left the order, which had other words for this card.
         job.requireSamePrompt();
-        nodes = indexNodes(canvas.getState().nodes);
+        nodes = canvas.getNodeIndex();
       }
       if (await recovery.joinOtherRun(nodeId, job)) return;
       if (await recovery.showOrderElsewhere(nodeId, job)) return;
@@ -185,7 +185,7 @@ function isBlockedByLesson(nodeIds: readonly string[]) {
 
 /** The nodes with valid settings and inputs. The cards of all others show what is wrong. */
 function withoutRefused(nodeIds: readonly string[]) {
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   const active = getActiveModelIds();
   return nodeIds.filter((id) => {
     const node = index.get(id);
@@ -231,7 +231,7 @@ function requestNodes(given: readonly string[]) {
 function requestChecked(nodeIds: readonly string[]) {
   if (nodeIds.length === 0 || generationQueue.requestNodes(nodeIds)) return;
   const { jobs } = generationQueue.store.getState();
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   const wait = nodeIds.map((id) => describeWait(id, jobs, index)).find(Boolean);
   if (!wait) return;
   const takeBack = showNote(`It is in the queue already. ${wait.reason}.`);
@@ -257,7 +257,7 @@ export function trimNow(nodeId: string) {
  */
 export function queueNode(nodeId: string) {
   if (isBlockedByLesson([nodeId])) return;
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   const node = index.get(nodeId);
   if (node && !hasRequiredPrompt(node, index)) {
     updateNode(nodeId, explainFailure(MISSING_PROMPT.message, MISSING_PROMPT));

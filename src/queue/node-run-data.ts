@@ -8,7 +8,7 @@ export function runDataOfNodes(nodeIds: readonly string[], longest?: number) {
   const isMeant = ({ nodeId = '' }: { nodeId?: string }) => nodeIds.includes(nodeId);
   const data = {
     logs: getApiLogEntries().filter(isMeant),
-    nodes: nodeIds.flatMap((id) => canvas.getNode(id) ?? []),
+    nodes: canvas.getNodes(nodeIds),
     queue: generationQueue.store.getState().jobs.filter(isMeant),
     workflowId: canvas.getState().workflowId,
   };

@@ -1,6 +1,5 @@
 import { createStore } from 'zustand/vanilla';
 import type { NodePatch } from '../../shared/workflow-node.ts';
-import { indexNodes } from '../document/node-index.ts';
 import type { Canvas } from '../document/store.ts';
 import { patchNodes } from './patch-nodes.ts';
 import type { QueueAddition } from './plan-request.ts';
@@ -32,14 +31,14 @@ export function createQueueStore(options: QueueStoreOptions) {
   const snapshot = createSnapshotKeeper(store, storage);
   const logStep = createStepLog(canvas.getNode);
   const planned = createPlannedInputs();
-  const nodesFor = (job: QueueJob) => planned.nodesFor(job, indexNodes(canvas.getState().nodes));
+  const nodesFor = (job: QueueJob) => planned.nodesFor(job, canvas.getNodeIndex());
   let isAdding = false;
   let isClosed = false;
 
   function install(state: QueueState, patches: ReadonlyMap<string, NodePatch>) {
     const before = store.getState();
     if (state !== before) {
-      planned.follow(state.jobs, indexNodes(canvas.getState().nodes));
+      planned.follow(state.jobs, canvas.getNodeIndex());
       store.setState({ ...state, workflowId: before.workflowId }, true);
       if (isAdding) snapshot.markChanged();
       else snapshot.saveSoon();

@@ -2,7 +2,6 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { combineNodes, splitNode } from '../document/changes/stack-changes.ts';
-import { indexNodes } from '../document/node-index.ts';
 import { blockGeneration } from './generation-gate.ts';
 import { isExecuting } from './queue-job.ts';
 import { describeWait } from './queue-waits.ts';
@@ -161,7 +160,7 @@ test('another try makes again what failed meanwhile, though there is an older pi
 });
 
 const waitOf = ({ queue, canvas }: Awaited<ReturnType<typeof openWindow>>, id: string) =>
-  describeWait(id, queue.store.getState().jobs, indexNodes(canvas.getState().nodes));
+  describeWait(id, queue.store.getState().jobs, canvas.getNodeIndex());
 
 test('a node names the input that it waits for, and brings that on', async () => {
   const open = await openWindow([...chain, makeNode('v', 'Video', { parentIds: ['b'] })]);

@@ -74,7 +74,7 @@ export function createRemovedNodes(canvas: Canvas, generator: NodeGenerator) {
         canvas,
         late.map(({ node }) => [node.id, restingPatch(node)]),
       );
-      const now = late.length > 0 ? indexNodes(canvas.getState().nodes) : index;
+      const now = late.length > 0 ? canvas.getNodeIndex() : index;
       return returned.flatMap((one) => describeReturn(one, now));
     },
 

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest';
 import { makeNode } from '../../tests/kit/make-node.ts';
-import { indexNodes } from '../document/node-index.ts';
 import { isFailureResolved } from './resolved-failure.ts';
 import { openWindow } from './testing.ts';
 
@@ -12,8 +11,7 @@ test('a failure for want of an input is over once the input is there', async () 
     makeNode('b', 'Image', { prompt: 'b', parentIds: ['a'] }),
     makeNode('c', 'Image', { prompt: 'c', parentIds: ['b'] }),
   ]);
-  const isOver = (id: string) =>
-    isFailureResolved(node(id), indexNodes(canvas.getState().nodes), new Set());
+  const isOver = (id: string) => isFailureResolved(node(id), canvas.getNodeIndex(), new Set());
   const { runId } = queue.triggerQueue({ targetNodeIds: ['a', 'b', 'c'] });
   await provider.finish(`${runId}:a`, 'error');
   expect(['a', 'b', 'c'].map(isOver)).toEqual([false, false, false]);

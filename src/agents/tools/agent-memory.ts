@@ -67,7 +67,7 @@ export function createAgentMemory(
         .map(({ id }) => id),
 
     noteLatestNodes(ids: readonly string[]) {
-      current().latest = ids.flatMap((id) => canvas.getNode(id) ?? []);
+      current().latest = canvas.getNodes(ids);
     },
 
     noteNames(createdNodeIds: Readonly<Record<string, string>>) {

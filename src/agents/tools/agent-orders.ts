@@ -1,5 +1,4 @@
 import { isNodeAtWork } from '../../../shared/workflow-node.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { hasRequiredPrompt } from '../../generation/required-prompt.ts';
 import type { QueueJob } from '../../queue/queue-job.ts';
 import type { AgentMemory } from './agent-memory.ts';
@@ -61,7 +60,7 @@ export function createAgentOrders(
     const made = targetNodeIds.filter((id) => known.hasNewerResult(id, answerId));
     known.noteToldResults(made, answerId);
     const repeated = [...leftOut].filter(([, reason]) => reason === ORDERED_BEFORE);
-    const nodes = indexNodes(canvas.getState().nodes);
+    const nodes = canvas.getNodeIndex();
     const isToldOfPicture = [...leftOut.values()].includes(PICTURE_IS_UNUSED);
     memory.changeRecord(runId, (record) => ({
       ...noteFinished(
@@ -118,7 +117,7 @@ export function createAgentOrders(
 
     /** The nodes that an order would generate, including inputs that the agent hasn't named. */
     findNodesToGenerate(operation: QueueNodes, targetNodeIds: readonly string[]) {
-      const index = indexNodes(canvas.getState().nodes);
+      const index = canvas.getNodeIndex();
       return (
         queue
           .findNodesToStart(describeOrder(operation, targetNodeIds))

@@ -63,7 +63,7 @@ export function createCallReviews(
       const plan = orders.planOrder(operation, ids, origin);
       const isMoot = plan.refusal !== undefined || plan.startedNodeIds.length === 0;
       if (isMoot || orders.isPlaced(origin)) return WITHOUT_EFFECT;
-      const wanted = plan.wanted.flatMap((id) => canvas.getNode(id) ?? []);
+      const wanted = canvas.getNodes(plan.wanted);
       return { ...review, isRepeated: plan.isRepeated, asked: noteAskedNodes(wanted) };
     },
 

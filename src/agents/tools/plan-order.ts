@@ -2,7 +2,7 @@ import type { AgentToolCall } from '../../../shared/agent/run.ts';
 import type { TurnConsent } from '../../../shared/agent/turn-consent.ts';
 import { hashText } from '../../../shared/hash-text.ts';
 import { isImportedNode, isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
-import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
+import type { NodeIndex } from '../../document/node-index.ts';
 import type { Canvas } from '../../document/store.ts';
 import type { CanvasOperation } from '../../document/transactions/transaction-schema.ts';
 import type { QueueRequest } from '../../queue/plan-request.ts';
@@ -161,7 +161,7 @@ export function createOrderPlanner(
   ): OrderPlan {
     const failure = explainFailedAnswer(memory.recordOf(origin.runId), origin.step);
     if (failure) return { refusal: failure, skipped: 'premature', leftOut: new Map() };
-    const nodes = indexNodes(canvas.getState().nodes);
+    const nodes = canvas.getNodeIndex();
     const targets = [...new Set(targetNodeIds)].flatMap((id) => nodes.get(id) ?? []);
     const { wanted, leftOut, isRepeated } = choose(targets, origin, nodes);
     if (wanted.length === 0) {

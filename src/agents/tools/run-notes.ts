@@ -64,7 +64,7 @@ export function createRunNotes(canvas: Canvas, memory: AgentMemory) {
     const { toolName, input, step } = call;
     const { outcome, operation, left = new Map(), before } = end;
     const change = (note: (record: RunRecord) => RunRecord) => memory.changeRecord(runId, note);
-    const nodes = indexNodes(canvas.getState().nodes);
+    const nodes = canvas.getNodeIndex();
     if (toolName === 'queueNodes') {
       change((record) => noteOrder(record, outcome.queuedNodeIds ?? [], nodes));
     }

@@ -8,7 +8,6 @@ import { presentAgentTool } from '../../../shared/agent/agent-tool-presentation.
 import type { AgentToolCall } from '../../../shared/agent/run.ts';
 import { countWithNoun } from '../../../shared/count.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { describePayers } from '../../models/payers.ts';
 import { countGenerations } from '../../queue/queue-plan.ts';
@@ -50,7 +49,7 @@ export function GenerationApprovalCard({
   const { toolCall } = card;
   const labels = mergeAgentToolNodeLabels(sharedNodeLabels, card.nodeLabels);
   const { primaryAction, secondaryAction } = presentAgentTool({ ...card, labels });
-  const onCanvas = indexNodes(canvas.getState().nodes);
+  const onCanvas = canvas.getNodeIndex();
   const targets = isSettled
     ? []
     : approvalTargets(toolCall, labels, { nodes, originals }, onCanvas);

@@ -43,10 +43,7 @@ export const addNode = (
     canvas.select([node.id]);
     requestPromptFocus(node.id);
     // With its source, a trimmed clip is larger.
-    revealNewNodes(
-      [canvas.getNode(node.id) ?? node],
-      context.nodeIds.flatMap((id) => canvas.getNode(id) ?? []),
-    );
+    revealNewNodes([canvas.getNode(node.id) ?? node], canvas.getNodes(context.nodeIds));
     report((analytics) => analytics.trackNodeCreated({ node_type: type }, { surface: 'desktop' }));
   },
 });

@@ -1,6 +1,5 @@
 import { findRepair } from '../../document/changes/find-repair.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { chooseModelFor, rememberNodeModelSettings } from '../../models/model-settings.ts';
@@ -11,7 +10,7 @@ export function chooseModel(id: string, modelId: string) {
   if (!before) return;
   // Whoever goes back to the earlier model finds it as it was.
   rememberNodeModelSettings(before);
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   const inputCount = getConnectedInputs(before, index).length;
   const patch = chooseModelFor(before, modelId, inputCount);
   // Of a card that is being generated, this is for the next order.

@@ -2,7 +2,6 @@ import { findRepair } from '../../document/changes/find-repair.ts';
 import { getNodeFeed } from '../../document/changes/node-feed.ts';
 import { getNodeOrder } from '../../document/changes/node-order.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { describeReplacements } from '../../models/describe-replacements.ts';
 import { rememberNodeModelSettings } from '../../models/model-settings.ts';
@@ -19,7 +18,7 @@ export function offerSelectionModels(
   nodeIds: readonly string[],
   enabledModels: ReadonlySet<string>,
 ) {
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   const nodes = nodeIds.flatMap((id) => index.get(id) ?? []);
   const fed = nodes.map((node) => ({ node, feed: getNodeFeed(node, index) }));
   return getSelectionModelMenu(nodes, enabledModels).filter((choice) =>
@@ -38,7 +37,7 @@ export function chooseSelectionModel(
 ) {
   const offered = offerSelectionModels(nodeIds, enabledModels);
   if (!offered.some(({ model }) => model === choice.model)) return undefined;
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   const patches = nodeIds.flatMap((id) => {
     const node = index.get(id);
     const inputCount = node ? getConnectedInputs(node, index).length : 0;
@@ -57,7 +56,7 @@ export function chooseSelectionModel(
 
 /** What the panels of these nodes say of settings that the model lacks. They aren't open now. */
 function describeChanges(nodeIds: readonly string[], enabledModels: ReadonlySet<string>) {
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   const told = nodeIds.flatMap((id) => {
     const node = index.get(id);
     const order = node && getNodeOrder(node, index);

@@ -6,18 +6,16 @@ import type { CanvasAction } from './action.ts';
 
 const MOST_NODES = 4;
 
-const nodesOf = (nodeIds: readonly string[]) => nodeIds.flatMap((id) => canvas.getNode(id) ?? []);
-
 /** Opens the dialog that saves a picture to the library as a character, a place, a thing or a style. */
 export const createAsset: CanvasAction = {
   id: 'create-asset',
   label: 'Create Asset',
   isAvailable: ({ nodeIds }) =>
     nodeIds.length <= MOST_NODES &&
-    nodesOf(nodeIds).every(isImageLikeNode) &&
-    nodesOf(nodeIds).some(shownPicture),
+    canvas.getNodes(nodeIds).every(isImageLikeNode) &&
+    canvas.getNodes(nodeIds).some(shownPicture),
   run({ nodeIds }) {
-    const node = nodesOf(nodeIds).find(shownPicture);
+    const node = canvas.getNodes(nodeIds).find(shownPicture);
     if (node) openCreateAsset(node.id);
   },
 };

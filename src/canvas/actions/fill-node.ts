@@ -5,7 +5,6 @@ import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name
 import { isNodeAtWork, type NodePatch, type NodeType } from '../../../shared/workflow-node.ts';
 import { uploadMedia } from '../../backend/media.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
 import { getVideoFrameSource } from '../../document/results/video-moment.ts';
 import { canvas } from '../../document/store.ts';
@@ -23,7 +22,7 @@ import {
  * The kind of file that this node can take from the computer; undefined once it has or awaits a result.
  */
 export function acceptedFileKind(id: string): MediaKind | undefined {
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   const node = index.get(id);
   if (!node || isNodeAtWork(node) || getNodeDisplayUrl(node) || isMediumPending(id))
     return undefined;

@@ -1,6 +1,5 @@
 import { canGenerateNode, isImportedNode } from '../../../shared/workflow-node.ts';
 import { describeMissingInputs } from '../../document/changes/missing-inputs.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { countResults, describeCost } from '../../queue/describe-cost.ts';
@@ -17,7 +16,7 @@ const generatable = (nodeIds: readonly string[]) =>
 
 /** The nodes that would be generated, with the failed inputs that they need. */
 const findOrders = (nodeIds: readonly string[]) =>
-  generationQueue.findMeant(generatable(nodeIds)).flatMap((id) => canvas.getNode(id) ?? []);
+  canvas.getNodes(generationQueue.findMeant(generatable(nodeIds)));
 
 /**
  * How many nodes would be generated, how many results that makes if some make several, how many of the nodes
@@ -28,7 +27,7 @@ export function countGenerations({ nodeIds }: ActionContext) {
   const nodes = findOrders(nodeIds);
   if (nodes.length === 0) return undefined;
   const again = nodes.filter(({ resultUrl }) => resultUrl);
-  const [index, activeIds] = [indexNodes(canvas.getState().nodes), getActiveModelIds()];
+  const [index, activeIds] = [canvas.getNodeIndex(), getActiveModelIds()];
   const poorer = again.filter((node) => describeMissingInputs(node, index, activeIds));
   const results = countResults(nodes);
   const notes = [

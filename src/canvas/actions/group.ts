@@ -6,8 +6,6 @@ import { speak } from '../../ui/spoken-news.tsx';
 import { revealNodes } from '../view/focus.ts';
 import type { CanvasAction } from './action.ts';
 
-const nodesOf = (nodeIds: readonly string[]) => nodeIds.flatMap((id) => canvas.getNode(id) ?? []);
-
 const groupOf = (nodeIds: readonly string[]) => {
   const { groups, nodes } = canvas.getState();
   return getCommonGroup(nodeIds, groups, indexNodes(nodes));
@@ -32,7 +30,7 @@ export const groupNodes: CanvasAction = {
     };
     canvas.edit({ kind: 'group', group });
     canvas.select(nodeIds);
-    revealNodes(nodesOf(nodeIds));
+    revealNodes(canvas.getNodes(nodeIds));
     speak('Grouped');
   },
 };
@@ -64,7 +62,7 @@ export function alignNodes(
     ...(groupId ? [{ kind: 'patch-group', id: groupId, patch: { alignment } } as const] : []),
     { kind: 'arrange', ids: nodeIds, alignment },
   ]);
-  revealNodes(nodesOf(nodeIds));
+  revealNodes(canvas.getNodes(nodeIds));
   // The buttons of a group tell its layout themselves.
   if (!groupId) speak(`Arranged as a ${alignment}`);
 }

@@ -7,14 +7,12 @@ import { revealNodes } from '../view/focus.ts';
 import type { CanvasAction } from './action.ts';
 import { announceLostInputs } from './announce-lost-inputs.ts';
 
-const nodesOf = (nodeIds: readonly string[]) => nodeIds.flatMap((id) => canvas.getNode(id) ?? []);
-
 /** Nodes that are still generating can't be combined: their result would find no node. */
 export const combine: CanvasAction = {
   id: 'combine',
   label: 'Combine',
   isAvailable({ nodeIds }) {
-    const nodes = nodesOf(nodeIds);
+    const nodes = canvas.getNodes(nodeIds);
     return (
       nodes.length > 1 &&
       nodes.every(
@@ -35,7 +33,7 @@ export const split: CanvasAction = {
   id: 'split',
   label: 'Split',
   isAvailable({ nodeIds }) {
-    const [node, ...others] = nodesOf(nodeIds);
+    const [node, ...others] = canvas.getNodes(nodeIds);
     return (
       node !== undefined &&
       others.length === 0 &&
@@ -49,6 +47,6 @@ export const split: CanvasAction = {
     if (!parts) return;
     canvas.edit(parts.changes);
     canvas.select(parts.nodeIds);
-    revealNodes(nodesOf(parts.nodeIds));
+    revealNodes(canvas.getNodes(parts.nodeIds));
   },
 };

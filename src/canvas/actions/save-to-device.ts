@@ -5,10 +5,7 @@ import { saveMediaToDevice } from '../download/save-media.ts';
 import type { CanvasAction } from './action.ts';
 
 const itemsOf = (nodeIds: readonly string[], all: boolean) =>
-  getDownloadItems(
-    nodeIds.flatMap((id) => canvas.getNode(id) ?? []),
-    all,
-  );
+  getDownloadItems(canvas.getNodes(nodeIds), all);
 
 const saveToDevice = (id: string, label: string, all: boolean): CanvasAction => ({
   id,

@@ -1,5 +1,4 @@
 import { isNodeAtWork } from '../../../shared/workflow-node.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import { revealNodes } from '../view/focus.ts';
@@ -15,7 +14,7 @@ const refusalOf = (direction: Direction) =>
     : undefined;
 
 function travel(step: () => boolean, news: string) {
-  const before = indexNodes(canvas.getState().nodes);
+  const before = canvas.getNodeIndex();
   if (!step()) return;
   speak(news);
   const rewritten = canvas

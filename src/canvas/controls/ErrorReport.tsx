@@ -4,7 +4,6 @@ import { joinSentences } from '../../../shared/failure-text.ts';
 import { textOf } from '../../../shared/fields.ts';
 import { formatGenerationErrorContext } from '../../../shared/generation-error.ts';
 import { findCatalogModel, getNodeModelId } from '../../../shared/models/model-settings.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
 import { copyTextToClipboard } from '../../ui/copy-text-to-clipboard.ts';
 import { isDeveloperModeEnabled } from '../../ui/developer-mode.ts';
@@ -61,7 +60,7 @@ function CopyError({ id }: { id: string }) {
     const node = canvas.getNode(id);
     if (!node) return;
     const text = isDeveloperModeEnabled()
-      ? writeErrorReport(node, indexNodes(canvas.getState().nodes), {
+      ? writeErrorReport(node, canvas.getNodeIndex(), {
           runtime: window.morlavex ? 'desktop' : 'browser',
           now: new Date(),
         })

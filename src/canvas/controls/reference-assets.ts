@@ -4,7 +4,6 @@ import { textOf } from '../../../shared/fields.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { connectedReferenceNodes } from './connected-names.ts';
 import type { MentionCandidate } from './mentions.ts';
@@ -53,7 +52,7 @@ export function useReferenceAssets() {
 /** The node's chips with this one added, unless the node already has the same reference. */
 export function withChip(node: WorkflowNode, chip: PromptChip): PromptChip[] {
   const chips = node.promptChips ?? [];
-  const connected = connectedReferenceNodes(node, indexNodes(canvas.getState().nodes));
+  const connected = connectedReferenceNodes(node, canvas.getNodeIndex());
   const isKnown =
     chips.some(({ assetId }) => assetId === chip.assetId) ||
     connected.some(

@@ -1,6 +1,5 @@
 import { type RefObject, useMemo } from 'react';
 import { isVideoNodeType, type Viewport } from '../../../shared/workflow-node.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox, getNodeBoxes, NAME_HEIGHT } from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, toCanvasBox, toScreenBox } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
@@ -33,7 +32,7 @@ function floatAt(id: string): FloatingControl {
       : full.height * Math.sqrt(full.width / width);
   return {
     owner() {
-      const index = indexNodes(canvas.getState().nodes);
+      const index = canvas.getNodeIndex();
       const node = index.get(id);
       return node && getNodeBox(node, index);
     },

@@ -1,5 +1,4 @@
 import { disconnectNodes } from '../../document/changes/connecting.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox } from '../../document/places/node-size.ts';
 import { toScreen } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
@@ -18,7 +17,7 @@ const canBeConnected = (nodeIds: readonly string[], side: Side, id: string) =>
   connectionChanges(nodeIds, side, id).length > 0;
 
 function existingConnections(nodeIds: readonly string[], side: Side, id: string) {
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   return connectionPairs(nodeIds, side, id).filter(({ parentId, childId }) =>
     index.get(childId)?.parentIds.includes(parentId),
   );
@@ -35,7 +34,7 @@ export const findConnectionTargets = (nodeIds: readonly string[], side: Side) =>
 /** Draws a line whose other end is moved from card to card by the keyboard. */
 export function connectByKeys(nodeIds: readonly string[], side: Side) {
   const [nodeId = ''] = nodeIds;
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   const targets = findConnectionTargets(nodeIds, side);
   const candidates = targets.flatMap((id) => index.get(id) ?? []);
   const isFree = (id: string) => canBeConnected(nodeIds, side, id);

@@ -122,7 +122,7 @@ export function drawConnection(...drawn: Parameters<typeof connectionChanges>) {
 
 /** A node may have more connections than its model can use: a note says so. */
 function tellWhatIsUnused(childIds: readonly string[]) {
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   const isOverfull = (id: string) => {
     const child = index.get(id);
     const inputs = child ? getConnectedInputs(child, index) : [];
@@ -187,7 +187,7 @@ export function openConnectorMenu(
     const orNew = side === 'right' ? ', or to a free place for a new one' : '';
     return showNote(`Drag this to a node to connect all selected ones${orNew}.`);
   }
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   const isPicture = (id: string) => isImageLikeNode(index.get(id) as never);
   const first = nodeIds.find(isPicture) ?? (nodeIds[0] as string);
   openMenu({ ...menu, nodeIds: [first, ...nodeIds.filter((id) => id !== first)] });

@@ -158,7 +158,7 @@ export async function addMedia(
       return add(isExact ? missing : placeNearby(missing, others), others);
     });
     removePendingMedia(arrivedIds);
-    const there = arranged.flatMap(({ id }) => canvas.getNode(id) ?? []);
+    const there = canvas.getNodes(arranged.map(({ id }) => id));
     if (there.length > 0) show(arranged.map((node) => canvas.getNode(node.id) ?? node));
     // If the person has selected something else meanwhile, that selection stays.
     if (!isSelected || canvas.getState().selectedNodeIds !== selection) return;

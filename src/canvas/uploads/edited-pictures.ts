@@ -69,7 +69,7 @@ export async function saveEditedImage(
 function overwrite(source: WorkflowNode, imageUrl: string, picture: SavedNode) {
   const { id } = source;
   const node = canvas.getNode(id);
-  const nodes = indexNodes(canvas.getState().nodes);
+  const nodes = canvas.getNodeIndex();
   // While the node is generating, its new result would replace the edited picture.
   if (!node || isNodeAtWork(node) || !findPicture(node, imageUrl)) {
     showNote('The picture has changed meanwhile. The edited one is a new node.');

@@ -1,6 +1,5 @@
 import { clamp } from '../../../shared/clamp.ts';
 import type { Viewport, WorkflowNode } from '../../../shared/workflow-node.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { getNodesBounds } from '../../document/places/node-size.ts';
 import {
   type Box,
@@ -47,12 +46,15 @@ export function fitWorkflow() {
   flyTo(bounds ? fitInView(bounds, visibleArea()) : { x: 0, y: 0, zoom: 1 });
 }
 
+const boundsOf = (nodes: readonly WorkflowNode[]) => getNodesBounds(nodes, canvas.getNodeIndex());
+
+const fitNodes = (nodes: readonly WorkflowNode[]) =>
+  flyTo(fitInView(boundsOf(nodes), visibleArea()));
+
 /** Selects nodes and brings all of them into view. */
 export function selectAndShowNodes(ids: readonly string[]) {
-  const nodes = ids.flatMap((id) => canvas.getNode(id) ?? []);
-  const bounds = getNodesBounds(nodes, indexNodes(canvas.getState().nodes));
   canvas.select(ids);
-  flyTo(fitInView(bounds, visibleArea()));
+  fitNodes(canvas.getNodes(ids));
 }
 
 /**
@@ -101,7 +103,7 @@ export const isInSight = (nodes: readonly WorkflowNode[]) =>
  */
 export function uncoverSelection() {
   const before = flightTarget();
-  const selected = canvas.getState().selectedNodeIds.flatMap((id) => canvas.getNode(id) ?? []);
+  const selected = canvas.getNodes(canvas.getState().selectedNodeIds);
   if (selected.length === 0) return undefined;
   const box = boxOnScreen(selected, before);
   const { surface, visible } = measureRoom();
@@ -238,10 +240,8 @@ function zoomOutFor(box: Box, area: Box, viewport: Viewport) {
   return zoomViewport(viewport, zoom, { x: area.left + width / 2, y: area.top + height / 2 });
 }
 
-function boxOnScreen(nodes: readonly WorkflowNode[], viewport: Viewport): Box {
-  const bounds = getNodesBounds(nodes, indexNodes(canvas.getState().nodes));
-  return toScreenBox(bounds, viewport);
-}
+const boxOnScreen = (nodes: readonly WorkflowNode[], viewport: Viewport): Box =>
+  toScreenBox(boundsOf(nodes), viewport);
 
 const isWithin = (box: Box, area: Box) =>
   box.left >= area.left &&
@@ -267,8 +267,7 @@ let highlight: ReturnType<typeof setTimeout> | undefined;
 export function pointOutNode(id: string) {
   const node = canvas.getNode(id);
   if (!node) return;
-  const bounds = getNodesBounds([node], indexNodes(canvas.getState().nodes));
-  flyTo(fitInView(bounds, visibleArea()));
+  fitNodes([node]);
   canvas.selectConnection(undefined);
   canvas.highlight(id);
   clearTimeout(highlight);
@@ -277,12 +276,9 @@ export function pointOutNode(id: string) {
 
 /** Moves the view to a connection with both of its nodes, and highlights it for a moment. */
 export function pointOutConnection({ parentId, childId }: Connection) {
-  const ends = [canvas.getNode(parentId), canvas.getNode(childId)].filter(
-    (node) => node !== undefined,
-  );
+  const ends = canvas.getNodes([parentId, childId]);
   if (ends.length < 2) return ends[0] && pointOutNode(ends[0].id);
-  const bounds = getNodesBounds(ends, indexNodes(canvas.getState().nodes));
-  flyTo(fitInView(bounds, visibleArea()));
+  fitNodes(ends);
   canvas.highlight(undefined);
   canvas.selectConnection({ parentId, childId });
   clearTimeout(highlight);

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest';
 import { makeNode } from '../../../tests/kit/make-node.ts';
 import { EMPTY_DOCUMENT } from '../document.ts';
 import { getVideoSetup, getVideoSwitches } from '../inputs/video-setup.ts';
-import { indexNodes } from '../node-index.ts';
 import { createCanvas } from '../store.ts';
 import { disconnectNodes } from './connecting.ts';
 import { findUnknownInput } from './renumber-inputs.ts';
@@ -40,7 +39,7 @@ test('the words of a clip follow its frames when these change places', () => {
     parentIds: ['a', 'b'],
   });
   const canvas = createCanvas({ ...EMPTY_DOCUMENT, nodes: [...photos, clip] });
-  const setup = getVideoSetup(clip, indexNodes(canvas.getState().nodes));
+  const setup = getVideoSetup(clip, canvas.getNodeIndex());
   const [places] = getVideoSwitches(clip, setup);
   canvas.edit({ kind: 'patch', id: 'clip', patch: places!.patch });
   expect(canvas.getNode('clip')?.prompt).toBe('From image 2 to image 1');
@@ -60,7 +59,7 @@ test.each(Object.entries(CHANGES))(
     });
     change(canvas);
     expect(canvas.getNode('card')?.prompt).toBe(prompt);
-    const index = indexNodes(canvas.getState().nodes);
+    const index = canvas.getNodeIndex();
     const unknown = prompt.includes('on Image 3') && index.get('card')!.parentIds.length < 4;
     expect(findUnknownInput(index.get('card')!, index)).toBe(unknown ? 'Image 3' : 'image 9');
     canvas.undo();

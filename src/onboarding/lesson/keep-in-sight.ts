@@ -1,7 +1,6 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { visibleBox } from '../../canvas/surface/surface-element.ts';
 import { revealNodes } from '../../canvas/view/focus.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox } from '../../document/places/node-size.ts';
 import { canvas } from '../../document/store.ts';
 
@@ -30,7 +29,7 @@ export function keepInSight(findTaught: () => WorkflowNode | undefined) {
 }
 
 function isInSight(node: WorkflowNode) {
-  const card = getNodeBox(node, indexNodes(canvas.getState().nodes));
+  const card = getNodeBox(node, canvas.getNodeIndex());
   const [x, y] = [(card.left + card.right) / 2, (card.top + card.bottom) / 2];
   const { left, top, right, bottom } = visibleBox();
   return left < x && x < right && top < y && y < bottom;

@@ -2,7 +2,7 @@ import type { AssetCategory } from '../../../shared/library-documents.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { callShell } from '../../backend/shell.ts';
 import { parentsOf } from '../../document/inputs/connections.ts';
-import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
+import type { NodeIndex } from '../../document/node-index.ts';
 import { getNodeOutputs } from '../../document/results/node-media.ts';
 import { shownResultIndex } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
@@ -22,7 +22,7 @@ export interface AssetForm {
 /** Has a reference made from the node's picture and its prompt. An AI service draws it, which takes a while. */
 export async function saveAsset(node: WorkflowNode, form: AssetForm) {
   const imageUrls = getNodeOutputs(node, { all: true }).slice(0, MOST_IMAGES);
-  const index = indexNodes(canvas.getState().nodes);
+  const index = canvas.getNodeIndex();
   const parents = parentsOf(node, index);
   const prompt = isDescribed(node, index) ? wordsOfShown(node) : '';
   const words = [

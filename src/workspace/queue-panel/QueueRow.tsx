@@ -5,7 +5,6 @@ import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { continueByKeysAt, isLedByKeys } from '../../canvas/focus/card-focus.ts';
 import { pointOutNode } from '../../canvas/view/focus.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';
 import { useLiveStatus, useNodeOfJob, useQueueWait } from '../../queue/index.ts';
 import { isLive, type QueueJob } from '../../queue/queue-job.ts';
@@ -35,7 +34,7 @@ function Run({ job }: { job: QueueJob }) {
   const late = useLateResult(job);
   if (!node) return null;
   // A waiting job has no record yet: it will use the node's settings at the time when it starts.
-  const { record = describeRun(node, indexNodes(canvas.getState().nodes)) } = job;
+  const { record = describeRun(node, canvas.getNodeIndex()) } = job;
   const { title, prompt, model, reason } = record;
   const isVideo = isVideoNode(node);
   // The backend's live status belongs to the newest job of the node, so finished ones show their own.

@@ -128,9 +128,7 @@ function QueueHistory({ onClose }: { onClose(): void }) {
           )}
           {held.length > 1 && (
             <>
-              <p id={costId}>
-                {describeCost(held.flatMap(({ nodeId }) => canvas.getNode(nodeId) ?? []))}
-              </p>
+              <p id={costId}>{describeCost(canvas.getNodes(held.map(({ nodeId }) => nodeId)))}</p>
               <Button
                 testId="queue-generate-button"
                 look="primary"
