@@ -1,25 +1,33 @@
 import { clamp } from '../../../shared/clamp.ts';
-import { getNodeWidth } from '../../document/places/node-size.ts';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { indexNodes } from '../../document/node-index.ts';
+import { getNodeBox } from '../../document/places/node-size.ts';
 import { LEAST_WIDTH, MOST_WIDTH } from '../../document/places/resize-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
 import { followPointer } from '../surface/follow-pointer.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 
+/** A card that is narrower than the least width can get no narrower, but doesn't jump to it either. */
 export const resizedWidth = (startWidth: number, draggedBy: number, zoom: number) =>
-  clamp(startWidth + draggedBy / zoom, LEAST_WIDTH, MOST_WIDTH);
+  clamp(startWidth + draggedBy / zoom, Math.min(startWidth, LEAST_WIDTH), MOST_WIDTH);
+
+/** The width that a card is drawn with. That of a trim depends on its source. */
+function drawnWidth(node: WorkflowNode) {
+  const { left, right } = getNodeBox(node, indexNodes(canvas.getState().nodes));
+  return right - left;
+}
 
 /**
  * Resizes a card with the pointer. Until the release, only the element's style changes, not the stored
  * node.
  */
 export function startResizing(event: PointerEvent, id: string) {
-  event.preventDefault();
   const card = (event.target as Element).closest<HTMLElement>('[data-testid="canvas-node-card"]');
   const node = canvas.getNode(id);
   if (event.button !== 0 || !card || !node) return;
   const start = screenPointOf(event);
-  const startWidth = getNodeWidth(node);
+  const startWidth = drawnWidth(node);
   let customWidth: number | undefined;
 
   card.dataset.resizing = 'true';
@@ -42,6 +50,6 @@ export function resizeByKey(event: KeyboardEvent, id: string) {
   if (!arrow || !node) return;
   event.preventDefault();
   const { zoom } = canvas.getState().viewport;
-  const customWidth = resizedWidth(getNodeWidth(node), (arrow.x + arrow.y) * stepOf(event), zoom);
+  const customWidth = resizedWidth(drawnWidth(node), (arrow.x + arrow.y) * stepOf(event), zoom);
   canvas.edit({ kind: 'patch', id, patch: { customWidth } }, `resize-keys:${id}`);
 }

@@ -12,7 +12,6 @@ let resizes = 0;
 /** Resizes several nodes together with the pointer, also while the view moves under it. */
 export function startResizingNodes(event: PointerEvent, nodeIds: readonly string[]) {
   event.stopPropagation();
-  event.preventDefault();
   if (event.button !== 0) return;
   const { nodes, viewport } = canvas.getState();
   const index = indexNodes(nodes);
