@@ -13,6 +13,7 @@ import { promiseDrop } from '../ui/drop-place.ts';
 import { isTextEntryTarget } from '../ui/key-target.ts';
 import { acceptedFileKind, fillNode } from './actions/fill-node.ts';
 import { BLUEPRINT_TYPE, moveBlueprint, placeDraggedBlueprint } from './blueprints/placing.ts';
+import { giveKeysTo } from './focus/card-focus.ts';
 import { screenPointOf } from './surface/surface-element.ts';
 import { addFiles, addMedia } from './uploads/add-media.ts';
 import { type Arrangement, aroundPoint } from './uploads/arrangements.ts';
@@ -47,6 +48,7 @@ export function listenForDrops(surface: HTMLElement) {
     if (!data || event.defaultPrevented || isForField(data, target)) return;
     event.preventDefault();
     if (!surface.contains(target as Node)) return;
+    giveKeysTo(target as Element);
     const cardId = findCardFor(data, target);
     const [file] = data.files;
     if (cardId && file) showOutcome(fillByDrop(cardId, file));
