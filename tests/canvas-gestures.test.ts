@@ -61,15 +61,12 @@ test.each([
 );
 
 test('zoomed out, the + of a card lies beside the next card, not on it', async () => {
-  const [one, next] = [0, 365 + 48].map((x) => makeNode(`${x}`, 'Image', { x, y: 200 }));
-  await page.evaluate(
-    (nodes) => {
-      canvas.edit({ kind: 'add', nodes });
-      canvas.edit({ kind: 'viewport', viewport: { x: 100, y: 0, zoom: 0.5 } });
-      canvas.select([nodes[0]!.id]);
-    },
-    [one!, next!],
+  await opened.add(
+    makeNode('one', 'Image', { y: 200 }),
+    makeNode('next', 'Image', { x: 413, y: 200 }),
   );
+  await setView({ x: 100, y: 0, zoom: 0.5 });
+  await select('one');
   const plus = (await page.getByTestId('node-connector-right').first().boundingBox())!;
   expect(plus.width).toBe(40);
   expect(plus.x + plus.width).toBeLessThanOrEqual((await card(1).boundingBox())!.x);

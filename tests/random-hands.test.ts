@@ -1,16 +1,25 @@
 import type { Page } from 'playwright-core';
-import { describe, expect, test } from 'vitest';
+import { beforeAll, describe, expect, test } from 'vitest';
 import { canvases } from './fixtures/canvases.ts';
 import { openCanvas } from './kit/open-canvas.ts';
 import { openProject } from './kit/open-project.ts';
 import { chooseSeeds, createRandom } from './kit/random.ts';
 import { runApplication } from './kit/run-application.ts';
+import { fillPanels } from './random-hands/fill-panels.ts';
 import { playRound } from './random-hands/round.ts';
 
 const seeds = chooseSeeds('MORLAVEX_RANDOM_HANDS', 3);
 const TIMEOUT = Math.max(180_000, seeds.length * 60_000);
 
-/** A canvas with cards in every state, and from where the window shows it. */
+/** The sizes of the windows in which most people work. */
+const WINDOWS = [
+  { width: 1280, height: 800 },
+  { width: 1366, height: 768 },
+  { width: 1440, height: 900 },
+  { width: 1920, height: 1080 },
+];
+
+/** A canvas with cards in every state, and from where a window shows it. */
 function chooseScene(seed: number) {
   const random = createRandom(seed);
   const { empty: _, pictures: __, ...scenes } = canvases;
@@ -18,7 +27,9 @@ function chooseScene(seed: number) {
   const zoom = random.pick([0.4, 1, 2]);
   const x = Math.round(random.between(-800, 100) * zoom);
   const y = Math.round(random.between(-500, 100) * zoom);
-  return { name, x, y, zoom, title: `Seed ${seed}: ${name} at ${zoom * 100} %` };
+  const size = random.pick(WINDOWS);
+  const title = `Seed ${seed}: ${name} at ${zoom * 100} %, ${size.width} × ${size.height}`;
+  return { name, size, x, y, zoom, title };
 }
 
 /** Lets the hand work once for each seed, and tells the stories that went wrong. */
@@ -26,13 +37,15 @@ async function play(openScene: (scene: ReturnType<typeof chooseScene>) => Promis
   const stories: string[] = [];
   for (const seed of seeds) {
     const scene = chooseScene(seed);
-    const { story, faults } = await playRound(await openScene(scene), seed);
+    const page = await openScene(scene);
+    await page.setViewportSize(scene.size);
+    const { story, faults } = await playRound(page, seed);
     if (faults.length > 0) stories.push([scene.title, ...story].join('\n'));
   }
   expect(stories.length, stories.join('\n\n')).toBe(0);
 }
 
-const { page, open } = await openCanvas('canvas=empty', { viewport: { width: 1440, height: 900 } });
+const { page, open } = await openCanvas('canvas=empty');
 
 describe('on the canvas alone', () => {
   test(
@@ -48,11 +61,12 @@ describe('on the canvas alone', () => {
 
 describe('in the whole window', () => {
   const running = runApplication({ isShared: true, isSignedIn: true });
+  beforeAll(() => fillPanels(running.profile.libraryDir));
 
   test(
     'the same holds beside open panels, wherever the cursor was',
     () =>
-      play(async ({ name, title, ...viewport }) => {
+      play(async ({ name, title, size: _, ...viewport }) => {
         const { window } = running.application;
         await openProject(window, running.profile, { title, nodes: canvases[name](), viewport });
         return window;

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import type { Random } from '../kit/random.ts';
 import type { Expected } from './expected.ts';
-import { findSpot, type Seen } from './seen.ts';
+import { findSpot, type Point, type Seen, type SeenCard } from './seen.ts';
 
 export interface Deed {
   told: string;
@@ -22,6 +22,10 @@ export type Deeds = Record<string, (moment: Moment) => Promise<Deed | undefined>
 export const EDGE = 130;
 const MANY = 12;
 
+/** Whether a drag that begins or ends here leaves the view where it is. */
+export const isOffEdges = ({ x, y }: Point, { size }: Seen) =>
+  x > EDGE && y > EDGE && x < size.width - EDGE && y < size.height - EDGE;
+
 /** Some spots in a part of the window, as a hand would hit them. */
 const spotsIn = (random: Random, box: Record<'left' | 'top' | 'right' | 'bottom', number>) =>
   Array.from({ length: MANY }, () => ({
@@ -29,10 +33,16 @@ const spotsIn = (random: Random, box: Record<'left' | 'top' | 'right' | 'bottom'
     y: Math.round(random.between(box.top + 3, box.bottom - 3)),
   }));
 
+export const isOfType = (type: string) => (card: SeenCard) => card.type === type;
+
 /** A card that can be pressed somewhere, with the spot and what lies there. */
-export async function aimAtCard({ page, random, before }: Moment, edge = 0, type?: string) {
+export async function aimAtCard(
+  { page, random, before }: Moment,
+  edge = 0,
+  isMeant = (_: SeenCard) => true,
+) {
   const { width, height } = before.size;
-  const ids = Object.keys(before.cards).filter((id) => !type || before.cards[id]?.type === type);
+  const ids = Object.keys(before.cards).filter((id) => isMeant(before.cards[id]!));
   for (let tries = 0; tries < 5 && ids.length > 0; tries += 1) {
     const id = random.pick(ids);
     const { box } = before.cards[id]!;

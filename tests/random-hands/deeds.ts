@@ -1,8 +1,17 @@
 import type { Deeds } from './aim.ts';
 import { drawingDeeds } from './drawing-deeds.ts';
+import { groupDeeds } from './group-deeds.ts';
 import { keyDeeds } from './key-deeds.ts';
 import { mediaDeeds } from './media-deeds.ts';
+import { panelDeeds } from './panel-deeds.ts';
 import { plainDeeds } from './plain-deeds.ts';
 
 /** What people do on a canvas, each with what they expect of it. Undefined if there is no occasion now. */
-export const deeds: Deeds = { ...plainDeeds, ...keyDeeds, ...drawingDeeds, ...mediaDeeds };
+export const deeds: Deeds = {
+  ...plainDeeds,
+  ...keyDeeds,
+  ...groupDeeds,
+  ...drawingDeeds,
+  ...mediaDeeds,
+  ...panelDeeds,
+};

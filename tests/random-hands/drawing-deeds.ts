@@ -1,26 +1,20 @@
-import { aimAtCanvas, aimAtCard, type Deeds, EDGE, isAllInSight, type Moment } from './aim.ts';
-import type { Point } from './seen.ts';
+import {
+  aimAtCanvas,
+  aimAtCard,
+  type Deeds,
+  EDGE,
+  isAllInSight,
+  isOffEdges,
+  type Moment,
+} from './aim.ts';
+import { drag } from './drag.ts';
 import { findPlace, selectedIn } from './seen.ts';
-
-/** Longer than a line that is thrown away. */
-const AIMING_MS = 250;
-
-/** Drags from one spot to another as a person does, and moves on after the release. */
-export async function drag({ page }: Moment, from: Point, to: Point) {
-  await page.mouse.move(from.x, from.y, { steps: 3 });
-  await page.mouse.down();
-  await page.mouse.move((from.x + to.x) / 2, (from.y + to.y) / 2, { steps: 4 });
-  await page.waitForTimeout(AIMING_MS);
-  await page.mouse.move(to.x, to.y, { steps: 4 });
-  await page.mouse.up();
-  await page.mouse.move(to.x + 12, to.y + 8, { steps: 2 });
-}
 
 async function findConnector({ page, before }: Moment) {
   const [id, ...more] = selectedIn(before);
   if (!id || more.length > 0) return undefined;
   const start = await findPlace(page, id, 'node-connector-right');
-  return start && { id, start };
+  return start && isOffEdges(start, before) ? { id, start } : undefined;
 }
 
 /** Drags that begin at a part of the selected card: lines, and the corner that resizes it. */
@@ -33,9 +27,9 @@ export const drawingDeeds: Deeds = {
     const line = `${from.id} ${to.id}`;
     return {
       told: `draws a line from the + of ${from.id} to ${to.told}`,
-      async expected() {
+      async expected({ lines }) {
         const isRefused = await page.getByTestId('alert').first().isVisible();
-        return { selected: [from.id], lines: isRefused ? [] : [line] };
+        return { selected: [from.id], lines: isRefused && !lines.includes(line) ? [] : [line] };
       },
       act: () => drag(moment, from.start, to.spot),
     };
@@ -65,7 +59,7 @@ export const drawingDeeds: Deeds = {
     if (!corner) return undefined;
     const { box } = before.cards[id]!;
     const way = Math.round(random.between(20, 60)) * (random.chance(0.5) ? 1 : -1);
-    if (box.right + way > before.size.width - EDGE) return undefined;
+    if (!isOffEdges({ x: corner.x + way, y: corner.y }, before)) return undefined;
     return {
       told: `drags the lower right corner of ${id} by ${way}`,
       async expected({ cards }) {
@@ -73,7 +67,7 @@ export const drawingDeeds: Deeds = {
         const wider = right - left - (box.right - box.left);
         const isAtLimit = Math.abs(wider) < Math.abs(way) && Math.sign(wider) !== -Math.sign(way);
         if (!isAtLimit && Math.abs(wider - way) > 2) throw new Error(`it is wider by ${wider}`);
-        return { selected: [id] };
+        return { selected: [id], resized: [id] };
       },
       act: () => drag(moment, corner, { x: corner.x + way, y: corner.y }),
     };

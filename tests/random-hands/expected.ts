@@ -3,19 +3,21 @@ import { type Point, type Seen, type SeenCard, selectedIn } from './seen.ts';
 /** What somebody expects of a deed. All that isn't named stays as it was. */
 export interface Expected {
   selected?: string[];
-  /** How far a card goes, in units of the canvas. */
-  moved?: { id: string } & Point;
+  /** How far these cards go, in units of the canvas. */
+  moved?: { ids: string[] } & Point;
   gone?: string[];
   /** The cards that find a new order beside each other. */
   arranged?: string[];
+  /** The cards that get another width. */
+  resized?: string[];
   /** What a card says differently afterwards. */
   says?: Record<string, SeenCard['says']>;
   /** The prompt in the panel of the selected card, if it has changed. */
   prompt?: string;
   /** The connections that come. */
   lines?: string[];
-  /** How many groups come or go. */
-  groups?: number;
+  /** The names of the groups, if they change. */
+  groups?: string[];
   /** The place in the window at which a new card comes, or "near" for any that covers no other card. */
   added?: Point | 'near';
   /** The new card may lie partly outside the window, as the one that it is a copy of. */
@@ -26,11 +28,13 @@ export interface Expected {
 
 /** The rounding of places that are neither whole pixels nor whole units. */
 const NEAR = 1.5;
+const widthOf = ({ box }: SeenCard, { view }: Seen) => (box.right - box.left) / view.zoom;
 const isNear = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y) <= NEAR;
 
 /** Tells where the window shows something else than was expected. */
 export function compare(before: Seen, after: Seen, expected: Expected) {
-  const { selected, moved, gone = [], arranged = [], added, mayViewMove, mayStickOut } = expected;
+  const { selected, moved, gone = [], added, mayViewMove, mayStickOut } = expected;
+  const { arranged = [], resized = [] } = expected;
   const faults: string[] = [];
   if (after.isInGesture) faults.push('a gesture goes on');
   const isSameView = isNear(before.view, after.view) && before.view.zoom === after.view.zoom;
@@ -42,10 +46,12 @@ export function compare(before: Seen, after: Seen, expected: Expected) {
     // Cards far from the window aren't drawn.
     if (!now && !gone.includes(id) && card.isInSight && isSameView) faults.push(`${id} is gone`);
     if (now && gone.includes(id)) faults.push(`${id} is still there`);
-    const way = moved?.id === id ? moved : { x: 0, y: 0 };
+    const way = moved?.ids.includes(id) ? moved : { x: 0, y: 0 };
     const place = { x: card.x + way.x, y: card.y + way.y };
     if (now && !isNear(now, place) && !arranged.includes(id))
       faults.push(`${id} is at ${tell(now)} instead of ${tell(place)}`);
+    const wider = now ? Math.round(widthOf(now, after) - widthOf(card, before)) : 0;
+    if (Math.abs(wider) > NEAR && !resized.includes(id)) faults.push(`${id} is wider by ${wider}`);
   }
 
   for (const [id, { says }] of Object.entries(before.cards)) {
@@ -60,12 +66,17 @@ export function compare(before: Seen, after: Seen, expected: Expected) {
   }
   if (expected.prompt !== undefined && after.prompt !== expected.prompt)
     faults.push(`the prompt is "${after.prompt}" instead of "${expected.prompt}"`);
-  if (after.groups !== before.groups + (expected.groups ?? 0) && gone.length === 0)
-    faults.push(`there are ${after.groups} groups`);
-  const sounding = new Set(after.playing).size;
-  if (sounding > 1) faults.push(`${after.playing.join(' and ')} play at once`);
+  const groups = expected.groups ?? before.groups;
+  if (`${after.groups}` !== `${groups}` && gone.length === 0)
+    faults.push(`the groups are "${after.groups}" instead of "${groups}"`);
 
   const chosen = selectedIn(after);
+  if (after.playing.length > 1) faults.push(`${after.playing.join(' and ')} play at once`);
+  for (const id of after.playing) {
+    // The player of a sound appears under the pointer, so people can stop it there.
+    const canBeStopped = chosen.includes(id) || after.cards[id]?.type.startsWith('Audio');
+    if (!canBeStopped && id !== after.hovered) faults.push(`${id} plays on`);
+  }
   // After the view has moved, it shows cards that weren't drawn before. The added one is selected.
   const fresh = Object.keys(after.cards).filter(
     (id) => !before.cards[id] && (isSameView || chosen.includes(id)),
@@ -87,10 +98,10 @@ export function compare(before: Seen, after: Seen, expected: Expected) {
   const wanted = selected ?? (added ? fresh : undefined);
   if (wanted && `${chosen.toSorted()}` !== `${wanted.toSorted()}`)
     faults.push(`selected is ${chosen.join(' and ') || 'nothing'}`);
-  const { owner, isWriting } = after.keys;
-  const [holder] = chosen;
-  if (chosen.length === 1 && wanted && owner !== holder)
-    faults.push(`the keys are with ${owner ?? (isWriting ? 'another text' : 'nothing')}`);
+  const { owner, keeper } = after.keys;
+  const isWithOther = owner ? owner !== chosen[0] : keeper !== undefined;
+  if (chosen.length === 1 && wanted && isWithOther)
+    faults.push(`the keys are with ${owner ?? keeper}`);
   return faults;
 }
 

@@ -1,6 +1,6 @@
 import { ARROWS, stepOf } from '../../src/ui/arrow-keys.ts';
-import { aimAtCard, type Deeds, isAllInSight } from './aim.ts';
-import { findPlace, isReachedAt, type Seen, see, selectedIn } from './seen.ts';
+import { aimAtCard, type Deeds, isAllInSight, isOfType } from './aim.ts';
+import { findPlace, type Seen, selectedIn } from './seen.ts';
 
 const TYPING = { delay: 30 };
 const WORD = 'Fog';
@@ -9,7 +9,7 @@ const textOf = ({ cards }: Seen, id: string) => cards[id]?.says.text ?? '';
 /** Typing, and the keys that act on the card that was pressed last. */
 export const keyDeeds: Deeds = {
   async write(moment) {
-    const aim = await aimAtCard(moment, 0, 'Text');
+    const aim = await aimAtCard(moment, 0, isOfType('Text'));
     if (!aim || !isAllInSight(moment.before, aim.id)) return undefined;
     const { id, spot, told } = aim;
     const { page, before } = moment;
@@ -111,7 +111,11 @@ export const keyDeeds: Deeds = {
     return {
       told: `${told} and ${key}`,
       expected: arrow
-        ? { selected: [id], moved: { id, x: arrow.x * step, y: arrow.y * step }, mayViewMove: true }
+        ? {
+            selected: [id],
+            moved: { ids: [id], x: arrow.x * step, y: arrow.y * step },
+            mayViewMove: true,
+          }
         : { selected: [], gone: [id] },
       async act() {
         await press();
@@ -139,7 +143,7 @@ export const keyDeeds: Deeds = {
     if (!aim || !isAllInSight(before, aim.id)) return undefined;
     const { id, spot, told } = aim;
     const selected = selectedIn(before);
-    if (selected.length > 1 || before.groups > 0) return undefined;
+    if (selected.length > 1 || before.groups.length > 0) return undefined;
     const entry = random.pick(['duplicate', 'delete', 'escape']);
     const offset = 100 * before.view.zoom;
     const { left, top } = before.cards[id]!.box;
@@ -158,52 +162,6 @@ export const keyDeeds: Deeds = {
         await page.mouse.click(spot.x, spot.y, { button: 'right' });
         if (entry === 'escape') await page.keyboard.press('Escape');
         else await page.getByTestId(`context-menu-item-${entry}`).click({ timeout: 5000 });
-      },
-    };
-  },
-
-  async group(moment) {
-    const { page, before } = moment;
-    const [one, other] = [await aimAtCard(moment), await aimAtCard(moment)];
-    if (!one || !other || one.id === other.id || before.groups > 0) return undefined;
-    if (!isAllInSight(before, one.id) || !isAllInSight(before, other.id)) return undefined;
-    // The panel of the first may lie over the second.
-    let isFree = true;
-    const both = [one.id, other.id];
-    return {
-      told: `presses ${one.told}, with Shift ${other.told}, and groups them`,
-      expected: async () =>
-        isFree
-          ? { selected: both, arranged: both, groups: 1, mayViewMove: true }
-          : { selected: [one.id] },
-      async act() {
-        await page.mouse.click(one.spot.x, one.spot.y);
-        await page.keyboard.down('Shift');
-        isFree = await isReachedAt(page, `[data-node-id="${other.id}"]`, other.spot);
-        if (isFree) await page.mouse.click(other.spot.x, other.spot.y);
-        await page.keyboard.up('Shift');
-        if (!isFree) return;
-        if (selectedIn(await see(page)).length < 2) throw new Error('Shift did not add the card');
-        await page.mouse.click(one.spot.x, one.spot.y, { button: 'right' });
-        await page.getByTestId('context-menu-item-group-nodes').click({ timeout: 5000 });
-      },
-    };
-  },
-
-  async ungroup({ page, before }) {
-    if (before.groups === 0) return undefined;
-    const label = page.getByTestId('group-label').first();
-    if (!(await label.isVisible())) return undefined;
-    const box = await label.boundingBox();
-    const spot = box && { x: box.x + 10, y: box.y + box.height / 2 };
-    const isFree = spot && (await isReachedAt(page, '[data-testid="group-label"]', spot));
-    if (!isFree) return undefined;
-    return {
-      told: 'right-clicks the name of a group and ungroups it',
-      expected: { groups: -1, mayViewMove: true },
-      async act() {
-        await page.mouse.click(spot.x, spot.y, { button: 'right' });
-        await page.getByTestId('context-menu-item-ungroup').click({ timeout: 5000 });
       },
     };
   },

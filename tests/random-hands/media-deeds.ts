@@ -1,52 +1,123 @@
-import { aimAtCanvas, aimAtCard, type Deeds, EDGE, isAllInSight } from './aim.ts';
-import { drag } from './drawing-deeds.ts';
-import { findPlace, isReachedAt, see, selectedIn } from './seen.ts';
+import { aimAtCanvas, aimAtCard, type Deeds, isAllInSight, isOfType } from './aim.ts';
+import { drag } from './drag.ts';
+import { findPlace, isReachedAt, see, seePlayer } from './seen.ts';
 
 /** Longer than a double click. */
 const PAUSE_MS = 400;
+/** Longer than the pointer has to rest on a sound that is to play. */
+const RESTING_MS = 700;
 
-/** Takes, clips, sounds, the viewer, and what comes from the panels. */
+/** Takes, clips, sounds, the viewer, and the parts that are kept of a recording. */
 export const mediaDeeds: Deeds = {
-  async leaf({ page, before, random }) {
-    const [id] = selectedIn(before);
-    const counter = before.cards[id ?? '']?.says.counter;
+  async leaf(moment) {
+    const { page, before, random } = moment;
+    const aim = await aimAtCard(moment, 0, ({ says }) => says.counter !== undefined);
+    if (!aim || !isAllInSight(before, aim.id)) return undefined;
+    const { id, spot, told } = aim;
     const way = random.pick(['next', 'previous'] as const);
-    const place = id && counter && (await findPlace(page, id, `node-result-${way}`));
-    if (!place) return undefined;
-    const [now = 1, count = 1] = counter.split('/').map(Number);
+    const [now = 1, count = 1] = before.cards[id]!.says.counter!.split('/').map(Number);
     const next = ((now - 1 + (way === 'next' ? 1 : -1) + count) % count) + 1;
     return {
-      told: `leafs to the ${way} take of ${id}`,
+      told: `presses ${told} and leafs to its ${way} take`,
       expected: { selected: [id], says: { [id]: { counter: `${next} / ${count}` } } },
-      act: () => page.mouse.click(place.x, place.y),
+      async act() {
+        await page.mouse.click(spot.x, spot.y);
+        // The arrows appear on the selected card.
+        await page.waitForTimeout(PAUSE_MS);
+        const arrow = await findPlace(page, id, `node-result-${way}`);
+        if (!arrow) throw new Error('its arrows are out of reach');
+        await page.mouse.click(arrow.x, arrow.y);
+      },
     };
   },
 
   async play(moment) {
-    const aim = await aimAtCard(moment, 0, 'Video');
-    const { page, before } = moment;
-    if (!aim?.spot.on.match(/clip|video/) || !isAllInSight(before, aim.id)) return undefined;
+    const { page, before, random } = moment;
+    const aim = await aimAtCard(moment, 0, isOfType(random.pick(['Video', 'Audio'])));
+    if (!aim || !isAllInSight(before, aim.id)) return undefined;
     const { id, spot, told } = aim;
-    const isPlaying = async () => (await see(page)).playing.includes(id);
+    const way = random.pick(['its button', 'a press on it', 'Space'] as const);
+    const share = random.between(0.2, 0.8);
+    const isLeftOn = random.chance(0.5);
     return {
-      told: `selects ${told}, plays and pauses it`,
+      told: `selects ${told}, plays it by ${way}, goes to ${Math.round(share * 100)} %${isLeftOn ? '' : ' and stops it'}`,
       expected: { selected: [id] },
       async act() {
         await page.mouse.click(spot.x, spot.y);
         await page.waitForTimeout(PAUSE_MS);
-        const bar = page.locator(`[data-node-id="${id}"] video[controls]`);
-        if (!(await bar.isVisible())) return;
-        const was = await isPlaying();
-        // Above the middle may be the number of its take, and below it is the player's bar.
-        const { x, y, width, height } = (await bar.boundingBox())!;
-        const middle = { x: x + width / 4, y: y + height * 0.45 };
-        if (!(await isReachedAt(page, `[data-node-id="${id}"] video`, middle))) return;
-        await page.mouse.click(middle.x, middle.y);
-        await page.waitForTimeout(PAUSE_MS);
-        if ((await isPlaying()) === was) throw new Error(`a press left it ${was ? 'on' : 'off'}`);
-        await page.mouse.click(middle.x, middle.y);
-        await page.waitForTimeout(PAUSE_MS);
-        if ((await isPlaying()) !== was) throw new Error(`a second press left it so`);
+        const player = await seePlayer(page, id);
+        if (!player?.isFree) return;
+        const { button, line, picture, isPlaying } = player;
+        const pressed = (way === 'a press on it' && picture) || button;
+        const toggle = async (isToPlay: boolean) => {
+          if (way === 'Space') await page.keyboard.press('Space');
+          else await page.mouse.click(pressed.x, pressed.y);
+          await page.waitForTimeout(PAUSE_MS);
+          const now = await seePlayer(page, id);
+          if (now?.isPlaying !== isToPlay) throw new Error(`it ${isToPlay ? 'rests' : 'plays'}`);
+        };
+        // A press on the play mark has started it.
+        if (isPlaying) await toggle(false);
+        await page.mouse.click(line.left + (line.right - line.left) * share, line.y);
+        const { heard } = (await seePlayer(page, id))!;
+        if (Math.abs(heard - share) > 0.05)
+          throw new Error(`it went to ${Math.round(heard * 100)} %`);
+        await toggle(true);
+        if (!isLeftOn) await toggle(false);
+      },
+    };
+  },
+
+  async listen(moment) {
+    const { page, before } = moment;
+    const aim = await aimAtCard(moment, 0, isOfType('Audio'));
+    const away = aim && (await aimAtCanvas(moment));
+    const wave = `[data-node-id="${aim?.id}"] [aria-label="Audio waveform"]`;
+    if (!away || before.cards[aim.id]?.isSelected) return undefined;
+    if (!(await isReachedAt(page, wave, aim.spot))) return undefined;
+    return {
+      told: `rests the pointer on ${aim.told}, then on ${away.x}, ${away.y}`,
+      expected: {},
+      async act() {
+        await page.mouse.move(away.x, away.y);
+        await page.mouse.move(aim.spot.x, aim.spot.y, { steps: 3 });
+        await page.waitForTimeout(RESTING_MS);
+        const { playing } = await see(page);
+        if (`${playing}` !== aim.id) throw new Error(`${playing.join() || 'nothing'} plays`);
+        await page.mouse.move(away.x, away.y, { steps: 3 });
+      },
+    };
+  },
+
+  async trim(moment) {
+    const { page, before, random } = moment;
+    const trims = Object.keys(before.cards).filter((id) => before.cards[id]?.type.endsWith('Trim'));
+    const id = random.pick(trims);
+    const edit = id && isAllInSight(before, id) && (await findPlace(page, id, 'trim-edit'));
+    const card = page.locator(`[data-node-id="${id}"]`);
+    if (!edit || (await card.getByTestId('trim-edit').isDisabled())) return undefined;
+    const share = random.between(0.4, 0.9);
+    return {
+      told: `presses Edit on ${id}, keeps the first ${Math.round(share * 100)} % and leaves it`,
+      expected: { selected: [id], mayViewMove: true },
+      async act() {
+        await page.mouse.click(edit.x, edit.y);
+        const end = card.getByTestId('trim-end');
+        await end.and(page.locator('[aria-disabled="false"]')).waitFor({ timeout: 5000 });
+        await see(page);
+        const { x, width, y, height } = (await card.getByTestId('trim-strip').boundingBox())!;
+        const grip = (await end.boundingBox())!;
+        const from = { x: grip.x + grip.width / 2, y: y + height / 2 };
+        await drag(moment, from, { x: x + width * share, y: from.y });
+        const [now, whole] = await Promise.all(
+          ['aria-valuenow', 'aria-valuemax'].map(async (name) =>
+            Number(await end.getAttribute(name)),
+          ),
+        );
+        const kept = now! / whole!;
+        if (Math.abs(kept - share) > 0.05) throw new Error(`it keeps ${Math.round(kept * 100)} %`);
+        await page.keyboard.press('Escape');
+        await end.waitFor({ state: 'detached', timeout: 5000 });
       },
     };
   },
@@ -71,20 +142,6 @@ export const mediaDeeds: Deeds = {
         await page.keyboard.press('Escape');
         await page.getByTestId('media-viewer').waitFor({ state: 'detached', timeout: 5000 });
       },
-    };
-  },
-
-  async dragFromPanel(moment) {
-    const { page, random } = moment;
-    const panel = random.pick(['history-item', 'asset-library-card']);
-    const item = page.getByTestId(panel).first();
-    const end = (await item.isVisible()) && (await aimAtCanvas(moment, EDGE));
-    const box = end && (await item.boundingBox());
-    if (!box) return undefined;
-    return {
-      told: `drags the first ${panel} to ${end.x}, ${end.y}`,
-      expected: { added: end, mayViewMove: true },
-      act: () => drag(moment, { x: box.x + box.width / 2, y: box.y + box.height / 2 }, end),
     };
   },
 };

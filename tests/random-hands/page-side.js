@@ -36,10 +36,12 @@ export function seeCanvas() {
     };
   }
   const { activeElement } = document;
-  const isWriting = activeElement?.matches('input, textarea, [contenteditable="true"]');
+  const keepers = 'input, textarea, [contenteditable="true"], [data-owns-keys]';
+  const keeper = activeElement?.closest(keepers)?.dataset.testid;
   const owner = activeElement?.closest('[data-testid="canvas-node"]')?.dataset.nodeId;
   const gesture =
     '[data-canvas-interaction], [data-canvas-panning], [data-canvas-node-dragging], [data-canvas-connecting]';
+  const overlay = '[role="menu"], [role="dialog"], [data-testid="media-viewer"]';
   return {
     size: { width: surface.width, height: surface.height },
     view: { x: e, y: f, zoom },
@@ -47,19 +49,20 @@ export function seeCanvas() {
     lines: [...document.querySelectorAll('[data-testid="connection-edge"]')].map(
       ({ dataset: { parentId, childId } }) => `${parentId} ${childId}`,
     ),
-    groups: document.querySelectorAll('[data-testid="group-label"]').length,
+    groups: [...document.querySelectorAll('[data-testid="group-label"]')].map(
+      (label) => label.textContent,
+    ),
     prompt: document.querySelector('[data-testid="node-prompt-input"]')?.textContent,
     playing: [...document.querySelectorAll('video, audio')]
       .filter((player) => !player.paused)
       .map((player) => player.closest('[data-testid="canvas-node"]')?.dataset.nodeId),
-    keys: { owner, isWriting },
+    hovered: document.querySelector('[data-testid="canvas-node"]:hover')?.dataset.nodeId,
+    keys: { owner, keeper },
     panelOf: [...document.querySelectorAll('[data-testid="node-controls"]')]
       .map((panel) => panel.closest('[data-testid="canvas-node"]')?.dataset.nodeId)
       .find(Boolean),
     isInGesture: document.querySelector(gesture) !== null,
-    isCovered:
-      document.querySelector('[role="menu"], [role="dialog"], [data-testid="media-viewer"]') !==
-      null,
+    isCovered: [...document.querySelectorAll(overlay)].some((element) => element.checkVisibility()),
   };
 }
 
@@ -84,6 +87,10 @@ export function findSpots({ id, points, margin }) {
     if (!id) return hit.id === 'canvas-background' ? [{ x, y }] : [];
     const card = hit.closest('[data-testid="canvas-node-card"]');
     if (!card || nodeAt(card).dataset.nodeId !== id || hit.closest(controls)) return [];
+    // The lower part of a clip's player has the browser's controls.
+    const { bottom, width } = hit.getBoundingClientRect();
+    const isOnBar = hit.matches('video[controls]') && y > bottom - (80 * width) / hit.offsetWidth;
+    if (isOnBar) return [];
     const named = hit.closest('[data-testid]').dataset.testid;
     return [{ x, y, on: named === 'canvas-node-card' ? hit.tagName.toLowerCase() : named }];
   });
@@ -108,3 +115,25 @@ export function findMiddle({ id, part }) {
 /** Whether a press at this point reaches what the selector names. */
 export const isReached = ({ selector, x, y }) =>
   Boolean(document.elementFromPoint(x, y)?.closest(selector));
+
+/**
+ * The selected card's player, with the places that a press on it is for. The browser draws its controls itself and
+ * tells nobody where they are, so they are measured from the edges, as they look at 100 %.
+ */
+export function findPlayer({ id }) {
+  const player = document.querySelector(`[data-node-id="${id}"] :is(audio, video)[controls]`);
+  if (!player) return undefined;
+  const { left, top, right, bottom } = player.getBoundingClientRect();
+  const zoom = (right - left) / player.offsetWidth;
+  const isSound = player.matches('audio');
+  const [start, end, rise] = isSound ? [135, 58, 18] : [17, 44, 24];
+  const button = { x: left + 26 * zoom, y: bottom - (isSound ? 18 : 50) * zoom };
+  const line = { left: left + start * zoom, right: right - end * zoom, y: bottom - rise * zoom };
+  const isReached = ({ x, y }) => document.elementFromPoint(x, y) === player;
+  const isFree = [button, { ...line, x: line.left }, { ...line, x: line.right }].every(isReached);
+  // In the middle may be the number of a take.
+  const beside = { x: left + (right - left) / 4, y: top + (bottom - top) * 0.45 };
+  const picture = !isSound && isReached(beside) ? beside : undefined;
+  const { paused, currentTime, duration } = player;
+  return { button, line, picture, isFree, isPlaying: !paused, heard: currentTime / duration };
+}

@@ -5,14 +5,13 @@ import {
   type Deeds,
   EDGE,
   isAllInSight,
+  isOffEdges,
   type Moment,
 } from './aim.ts';
+import { carry } from './drag.ts';
 import type { Expected } from './expected.ts';
 import { isOnTop } from './page-side.js';
 import { findPlace, see, selectedIn } from './seen.ts';
-
-/** How far the pointer goes before a card follows it. */
-const TAKEN_UP = 41;
 
 /** What of a card people take hold of beside its middle. */
 const HANDLES = ['node-title', 'node-result-counter', 'reference-edit', 'generation-loader'];
@@ -27,28 +26,16 @@ async function drag(moment: Moment): Promise<Deed | undefined> {
   if (before.cards[id]?.isSelected && selectedIn(before).length > 1) return undefined;
   const handle = random.pick(HANDLES);
   const held = random.chance(0.5) ? await findPlace(page, id, handle) : undefined;
-  const isHeldInside = held && held.y > EDGE && held.y < before.size.height - EDGE;
+  const isHeldInside = held && isOffEdges(held, before);
   const spot = isHeldInside ? held : aim.spot;
-  const way = { x: end.x - spot.x, y: end.y - spot.y };
-  if (Math.hypot(way.x, way.y) < EDGE) return undefined;
-  const { zoom } = before.view;
-  // The card follows only once the pointer has gone this far.
-  const share = TAKEN_UP / Math.hypot(way.x, way.y);
-  const taken = { x: spot.x + way.x * share, y: spot.y + way.y * share };
-  const moved = { id, x: (end.x - taken.x) / zoom, y: (end.y - taken.y) / zoom };
-  return {
-    told: `drags ${isHeldInside ? `${id} by its ${handle}` : aim.told} to ${end.x}, ${end.y}`,
-    expected: { selected: [id], moved },
-    async act() {
-      await page.mouse.move(spot.x, spot.y, { steps: 3 });
-      await page.mouse.down();
-      await page.mouse.move(taken.x, taken.y);
-      await page.mouse.move(end.x, end.y, { steps: 8 });
-      await page.mouse.up();
-      // Whatever still holds the card would take it along.
-      await page.mouse.move(end.x + 30, end.y + 20, { steps: 3 });
-    },
-  };
+  const carrying = carry(moment, spot, end);
+  return (
+    carrying && {
+      told: `drags ${isHeldInside ? `${id} by its ${handle}` : aim.told} to ${end.x}, ${end.y}`,
+      expected: { selected: [id], moved: { ids: [id], ...carrying.way } },
+      act: carrying.act,
+    }
+  );
 }
 
 /** What people do on a canvas, each with what they expect of it. Undefined if there is no occasion now. */
@@ -178,18 +165,6 @@ export const plainDeeds: Deeds = {
         await plus.click({ timeout: 5000 });
         await page.getByRole('menuitem').first().click({ timeout: 5000 });
       },
-    };
-  },
-
-  async openPanel({ page, random, before }) {
-    const name = random.pick(['ask-morly-button', 'toolbar-history', 'toolbar-asset-library']);
-    const button = page.getByTestId(name);
-    if (!(await button.isVisible())) return undefined;
-    return {
-      told: `presses ${name}`,
-      // It makes room for itself beside what is selected.
-      expected: { mayViewMove: selectedIn(before).length > 0 },
-      act: () => button.click({ timeout: 5000 }),
     };
   },
 };

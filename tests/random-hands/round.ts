@@ -15,7 +15,6 @@ export async function playRound(page: Page, seed: number, length = 15) {
   const faults: string[] = [];
   const names = Object.keys(deeds);
   for (let tries = 0; story.length < length && tries < length * 3; tries += 1) {
-    await page.waitForTimeout(BREATH_MS);
     const before = await see(page);
     const deed = await deeds[random.pick(names)]?.({ page, random, before });
     if (!deed) continue;
@@ -35,6 +34,7 @@ export async function playRound(page: Page, seed: number, length = 15) {
     story.push(`${story.length + 1}. ${deed.told}${wrong.map((fault) => ` ✗ ${fault}`).join('')}`);
     faults.push(...wrong.map((fault) => `${deed.told}: ${fault}`));
     if ((await see(page)).isCovered) await page.keyboard.press('Escape');
+    await page.waitForTimeout(BREATH_MS);
   }
   return { story, faults };
 }

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { findMiddle, findSpots, isReached, seeCanvas } from './page-side.js';
+import { findMiddle, findPlayer, findSpots, isReached, seeCanvas } from './page-side.js';
 
 export interface Point {
   x: number;
@@ -23,13 +23,16 @@ export interface Seen {
   cards: Record<string, SeenCard>;
   /** The connections, each as the ids of its two cards. */
   lines: string[];
-  groups: number;
+  /** The names of the groups. */
+  groups: string[];
   /** In the panel of the selected card. */
   prompt?: string;
   /** The cards whose clip or sound plays. */
   playing: string[];
-  /** The card that holds the focus, and whether letters would be written somewhere. */
-  keys: { owner?: string; isWriting: boolean };
+  /** The card under the pointer. */
+  hovered?: string;
+  /** The card that has the focus, and the field or panel that keeps the keys to itself. */
+  keys: { owner?: string; keeper?: string };
   panelOf?: string;
   isInGesture: boolean;
   /** A menu, a dialog or a viewer lies over the canvas. */
@@ -61,6 +64,23 @@ export const findPlace = (page: Page, id: string, part: string) =>
 
 export const isReachedAt = (page: Page, selector: string, { x, y }: Point) =>
   page.evaluate(isReached, { selector, x, y }) as Promise<boolean>;
+
+export interface SeenPlayer {
+  /** Where it is started and stopped. */
+  button: Point;
+  /** Where a moment is chosen. */
+  line: { left: number; right: number; y: number };
+  /** A clip also starts and stops at a press on its picture. */
+  picture?: Point;
+  /** Whether nothing lies over its button and its line. */
+  isFree: boolean;
+  isPlaying: boolean;
+  /** From 0 to 1. */
+  heard: number;
+}
+
+export const seePlayer = (page: Page, id: string) =>
+  page.evaluate(findPlayer, { id }) as Promise<SeenPlayer | undefined>;
 
 export const selectedIn = ({ cards }: Seen) =>
   Object.keys(cards).filter((id) => cards[id]?.isSelected);
