@@ -53,6 +53,7 @@ test.each([
   ['a little too near to a neighbour', [at(350, 0)], [-98, 0]],
   ['taken', [at(100, 20)], [0, 0]],
   ['that of another card', [at(0, 0), at(20, 20)], [40, 40]],
+  ['all but that of another card', [at(3, -2)], [20, 20]],
 ])(
   'where somebody points, a card stays under the pointer: a place that is %s',
   (_, others, place) => {

@@ -105,10 +105,12 @@ function getTakenBox(nodes: Nodes, index: NodeIndex): Box {
 
 const STEP = 20;
 
-/** Moves nodes a little further while they lie exactly upon others, so that both can be seen. */
+/** Moves nodes a little further while they all but hide others below them, so that both can be seen. */
 export function moveOffSamePlace(nodes: Nodes, others: Nodes): Nodes {
-  const taken = new Set(others.map(({ x, y }) => `${x} ${y}`));
-  const isUpon = (way: number) => nodes.some(({ x, y }) => taken.has(`${x + way} ${y + way}`));
+  const isUpon = (way: number) =>
+    nodes.some(({ x, y }) =>
+      others.some((o) => Math.abs(x + way - o.x) < STEP && Math.abs(y + way - o.y) < STEP),
+    );
   let way = 0;
   while (isUpon(way)) way += STEP;
   return moveBy(nodes, way, way);
