@@ -27,9 +27,11 @@ import { hasPromptPanel, PANEL_HEIGHT } from './prompt-panel.ts';
 
 const NODE_HIGHLIGHT_MS = 1800;
 const CONNECTION_HIGHLIGHT_MS = 2000;
-/** The margin around revealed nodes. Beside them, it has room for their connectors if possible. */
+/** The margins around what is revealed, if there is room. */
 const MARGIN = 16;
-const MARGIN_BESIDE = 96;
+const MARGIN_BESIDE = 48;
+/** The same around the middle of a control. */
+const CONTROL_MARGIN = 96;
 /** How far a connector reaches out from its card, on the screen. */
 const CONNECTOR_REACH = 48;
 /** The room that a node's name takes above it, on the screen. */
@@ -61,22 +63,18 @@ export function selectAndShowNodes(ids: readonly string[]) {
  * Moves the view as little as needed to show all of the nodes, or else their beginning. Nodes that belong to them
  * are shown as well if that is possible without zooming out.
  */
-export function revealNodes(
-  nodes: readonly WorkflowNode[],
-  neighbours: readonly WorkflowNode[] = [],
-) {
-  const viewport = flightTarget();
-  const target = viewThatShows(nodes, viewport, { neighbours });
-  if (target !== viewport) flyTo(target);
-}
+export const revealNodes = (nodes: readonly WorkflowNode[], neighbours?: readonly WorkflowNode[]) =>
+  flyToShow(nodes, { neighbours });
 
 /** The same for new nodes. Their connectors have to be in sight, too, since most people go on with them. */
-export function revealNewNodes(
+export const revealNewNodes = (
   nodes: readonly WorkflowNode[],
-  neighbours: readonly WorkflowNode[] = [],
-) {
+  neighbours?: readonly WorkflowNode[],
+) => flyToShow(nodes, { neighbours, needs: 'connectors' });
+
+function flyToShow(nodes: readonly WorkflowNode[], wishes: Wishes) {
   const viewport = flightTarget();
-  const target = viewThatShows(nodes, viewport, { neighbours, needsConnectors: true });
+  const target = viewThatShows(nodes, viewport, wishes);
   if (target !== viewport) flyTo(target);
 }
 
@@ -86,7 +84,7 @@ export function revealNewNodes(
  */
 export function revealWithPanel(node: WorkflowNode, growth: number) {
   const viewport = flightTarget();
-  const target = viewThatShows([node], viewport, { needsControls: true });
+  const target = viewThatShows([node], viewport, { needs: 'controls' });
   if (target === viewport) return;
   const level = panViewport(viewport, 0, -growth * viewport.zoom);
   flyTo(viewThatShows([node], level) === level ? level : target);
@@ -124,8 +122,8 @@ export function revealControl(control: Element) {
   const isIn = (box: Box) => x > box.left && x < box.right && y > box.top && y < box.bottom;
   const { surface, overlays, visible } = measureRoom();
   if (isIn(surface) && !overlays.some(isIn)) return;
-  const dx = wayInside(x, x, visible.left, visible.right, MARGIN_BESIDE);
-  const dy = wayInside(y, y, visible.top, visible.bottom, MARGIN_BESIDE);
+  const dx = wayInside(x, x, visible.left, visible.right, CONTROL_MARGIN);
+  const dy = wayInside(y, y, visible.top, visible.bottom, CONTROL_MARGIN);
   flyTo(panViewport(target, dx, dy));
 }
 
@@ -139,7 +137,7 @@ export function keepInSight() {
   return (nodes: readonly WorkflowNode[]) => {
     const viewport = flightTarget();
     if (viewport !== now) return;
-    now = viewThatShows(nodes, before, { needsConnectors: true });
+    now = viewThatShows(nodes, before, { needs: 'connectors' });
     if (now !== viewport) flyTo(now);
   };
 }
@@ -153,46 +151,48 @@ let showing: { before: Viewport; now: Viewport } | undefined;
 export function followNodes(nodes: readonly WorkflowNode[]) {
   const viewport = flightTarget();
   const before = showing?.now === viewport ? showing.before : viewport;
-  showing = { before, now: viewThatShows(nodes, before, { needsControls: true }) };
+  showing = { before, now: viewThatShows(nodes, before, { needs: 'controls' }) };
   if (showing.now !== viewport) flyTo(showing.now);
 }
 
+interface Wishes {
+  /**
+   * What has to be in sight: the cards with their names, or also the connectors beside them, or also the toolbar
+   * above several cards and the panel below a single one.
+   */
+  needs?: 'cards' | 'connectors' | 'controls';
+  neighbours?: readonly WorkflowNode[];
+}
+
 /**
- * The nearest view that shows the nodes with their names, if necessary from further away. A view that has to move
- * for them also shows what belongs to them, as far as there is room: first the toolbar above several nodes or the
- * panel below a single one, then the neighbours. With `needsControls`, it moves for the toolbar or panel alone, too,
- * and with `needsConnectors` for the connectors beside the nodes.
+ * The nearest view that shows the nodes, if necessary from further away. If that is another view, it also shows all
+ * that belongs to them, as far as there is room: first the controls, then the neighbours and the connectors.
  */
 function viewThatShows(
   nodes: readonly WorkflowNode[],
   viewport: Viewport,
-  {
-    neighbours = [] as readonly WorkflowNode[],
-    needsControls = false,
-    needsConnectors = false,
-  } = {},
+  { needs = 'cards', neighbours = [] }: Wishes = {},
 ) {
   const room = measureRoom();
   const { visible } = room;
   const above = NAME_ROOM + (nodes.length > 1 ? TOOLBAR_HEIGHT : 0);
   const below = nodes.length === 1 && nodes.every(hasPromptPanel) ? roomForPanel(room) : 0;
   const shown = boxOnScreen(nodes, viewport);
-  const needed = needsControls
-    ? beginningOf(grow(shown, above, below), visible)
-    : grow(shown, NAME_ROOM, 0, needsConnectors ? roomBeside(shown, visible) : 0);
-  if (isWithin(needed, visible)) return viewport;
+  const cards = grow(shown, NAME_ROOM);
+  const connectors = withConnectors(cards, visible);
+  const controls = beginningOf(grow(shown, above, below), visible);
+  if (isWithin({ cards, connectors, controls }[needs], visible)) return viewport;
 
   const view = fitsInto(grow(shown, above), visible)
     ? viewport
     : zoomOutFor(grow(shown, above, below), visible, viewport);
-  const box = beginningOf(grow(boxOnScreen(nodes, view), above, below), visible);
-  const together = boxAround(box, grow(boxOnScreen([...nodes, ...neighbours], view), NAME_ROOM));
-  const shownTogether = fitsInto(grow(together, 0, 0, CONNECTOR_REACH), visible) ? together : box;
-  const beside = needsConnectors ? roomBeside(shownTogether, visible) : 0;
-  const { left, top, right, bottom } = grow(shownTogether, 0, 0, beside);
+  const alone = beginningOf(grow(boxOnScreen(nodes, view), above, below), visible);
+  const together = boxAround(alone, grow(boxOnScreen([...nodes, ...neighbours], view), NAME_ROOM));
+  const hasRoom = fitsInto(grow(together, 0, 0, CONNECTOR_REACH), visible);
+  const { left, top, right, bottom } = withConnectors(hasRoom ? together : alone, visible);
   return panViewport(
     view,
-    wayInside(left, right, visible.left, visible.right, MARGIN_BESIDE - beside),
+    wayInside(left, right, visible.left, visible.right, MARGIN_BESIDE),
     wayInside(top, bottom, visible.top, visible.bottom, MARGIN),
   );
 }
@@ -204,9 +204,11 @@ const grow = ({ left, top, right, bottom }: Box, above: number, below = 0, besid
   bottom: bottom + below,
 });
 
-/** The room that connectors can have on each side of a box in this area. */
-const roomBeside = (box: Box, { left, right }: Box) =>
-  clamp((right - left - (box.right - box.left)) / 2, 0, CONNECTOR_REACH);
+/** The box with as much of the connectors on its sides as the area has room for. */
+function withConnectors(box: Box, { left, right }: Box) {
+  const spare = right - left - (box.right - box.left);
+  return grow(box, 0, 0, clamp(spare / 2, 0, CONNECTOR_REACH));
+}
 
 const boxAround = (a: Box, b: Box): Box => ({
   left: Math.min(a.left, b.left),
