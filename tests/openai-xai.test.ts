@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { createGenerationService } from '../server/services/generation/index.ts';
 import { generateOpenAIImage } from '../server/services/openai/index.ts';
 import type { ProviderStatusEvent } from '../server/services/providers/provider-adapter.ts';
@@ -13,6 +13,7 @@ import {
 } from '../server/services/xai/index.ts';
 import { readXaiTask } from '../server/services/xai/tasks.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
+import { drawPhoto } from '../server/testing/media-samples.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../shared/services/paid-request.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
@@ -29,12 +30,7 @@ const XAI_STATUS = 'GET /xai/v1/videos/:id';
 const apiKey = 'sandbox-key-12345';
 
 const sandbox = await shareProviderSandbox();
-let picture: string;
-beforeAll(async () => {
-  const create = { width: 60, height: 40, channels: 3 as const, background: 'teal' };
-  const bytes = await sharp({ create }).jpeg().toBuffer();
-  picture = `data:image/jpeg;base64,${bytes.toString('base64')}`;
-});
+const picture = await drawPhoto();
 
 /** What the sandbox noted of the running test's requests. */
 const sent = async (route: string) => (await sandbox.requests(route)).map(({ notes }) => notes);

@@ -1,5 +1,4 @@
-import sharp from 'sharp';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { readOpenRouterBalance } from '../server/services/openrouter/balance.ts';
 import { generateOpenRouterImage } from '../server/services/openrouter/images.ts';
 import { openrouter } from '../server/services/openrouter/provider.ts';
@@ -8,6 +7,7 @@ import {
   getOpenRouterVideoTaskRecord,
 } from '../server/services/openrouter/videos.ts';
 import type { ProviderStatusEvent } from '../server/services/providers/provider-adapter.ts';
+import { drawPhoto } from '../server/testing/media-samples.ts';
 import { shareProviderSandbox } from './kit/provider-sandbox.ts';
 
 /** Nobody has to wait between two looks at a task. */
@@ -19,12 +19,7 @@ const STATUS = 'GET /openrouter/v1/videos/:id';
 const apiKey = 'sandbox-key-12345';
 
 const sandbox = await shareProviderSandbox();
-let picture: string;
-beforeAll(async () => {
-  const create = { width: 60, height: 40, channels: 3 as const, background: 'teal' };
-  const bytes = await sharp({ create }).jpeg().toBuffer();
-  picture = `data:image/jpeg;base64,${bytes.toString('base64')}`;
-});
+const picture = await drawPhoto();
 
 const sent = async (route: string) => (await sandbox.requests(route)).map(({ notes }) => notes);
 

@@ -1,8 +1,16 @@
 import { execFileSync } from 'node:child_process';
+import sharp from 'sharp';
 
 /** A valid PNG picture of one pixel. */
 export const PNG =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==';
+
+/** A small photograph, as the window sends it. */
+export async function drawPhoto() {
+  const create = { width: 60, height: 40, channels: 3, background: 'teal' } as const;
+  const bytes = await sharp({ create }).jpeg().toBuffer();
+  return `data:image/jpeg;base64,${bytes.toString('base64')}`;
+}
 
 /** FFmpeg arguments for a test video that needs no input file. */
 export const film = (color: string, seconds = 1) => [

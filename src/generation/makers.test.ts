@@ -9,7 +9,18 @@ import { getNodeDisplayUrl } from '../document/results/shown-picture.ts';
 import { showVideoResult } from '../document/results/video-results.ts';
 import { switchImageStackIndex } from '../document/stacks/image-stacks.ts';
 import { buildImageRequest } from './image-request.ts';
-import { APART, keys, MEASURES, openWindow, SOUND, stopTime, TOGETHER, VIDEO } from './testing.ts';
+import {
+  APART,
+  FOUR,
+  keys,
+  MEASURES,
+  openWindow,
+  PICTURES,
+  SOUND,
+  stopTime,
+  TOGETHER,
+  VIDEO,
+} from './testing.ts';
 import { getVideoInputs } from './video-inputs.ts';
 
 stopTime();
@@ -189,16 +200,6 @@ test('of several pictures, a service goes on from the one that is shown', async 
     });
   }
 });
-
-const PICTURES = ['/1.png', '/2.png', '/3.png', '/4.png'];
-
-const FOUR: Partial<WorkflowNode> = {
-  status: 'success',
-  calloutCode: '1',
-  carouselIndex: 0,
-  resultUrl: '/1.png',
-  resultUrls: PICTURES,
-};
 
 test.each([TOGETHER, APART])(
   'undoing a split keeps all pictures and the new one: %s',

@@ -1,9 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import { Failure } from '../../shared/failure.ts';
-import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { splitNode } from '../document/changes/stack-changes.ts';
 import { indexNodes } from '../document/node-index.ts';
-import { APART, keys, openWindow, stopTime, TOGETHER } from './testing.ts';
+import { APART, FOUR, keys, openWindow, stopTime, TOGETHER } from './testing.ts';
 
 stopTime();
 
@@ -209,16 +208,6 @@ test.each([
   await press();
   expect(requests).toHaveLength(2 * sent);
 });
-
-const PICTURES = ['/1.png', '/2.png', '/3.png', '/4.png'];
-
-const FOUR: Partial<WorkflowNode> = {
-  status: 'success',
-  calloutCode: '1',
-  carouselIndex: 0,
-  resultUrl: '/1.png',
-  resultUrls: PICTURES,
-};
 
 test('cancelling after a split leaves the pictures that undo brings back', async () => {
   const { press, canvas, runner, node } = openWindow(FOUR);

@@ -18,6 +18,16 @@ export const TOGETHER = 'gpt-image-2';
 export const APART = 'morlavex-nano-banana-2-lite';
 export const START = new Date('2030-01-01T12:00:00Z');
 
+export const PICTURES = ['/1.png', '/2.png', '/3.png', '/4.png'];
+/** A card with four pictures, of which it shows the first. */
+export const FOUR: Partial<WorkflowNode> = {
+  status: 'success',
+  calloutCode: '1',
+  carouselIndex: 0,
+  resultUrl: '/1.png',
+  resultUrls: PICTURES,
+};
+
 /** Stops the clock for each test, which then moves it. */
 export function stopTime() {
   beforeEach(() => {

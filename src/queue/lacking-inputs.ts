@@ -2,7 +2,7 @@ import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { offersToMakeInputs } from './failed-inputs.ts';
 import type { QueueJob } from './queue-job.ts';
-import { findMissingInputs } from './queue-waits.ts';
+import { attemptsIn, findMissingInputs } from './queue-waits.ts';
 
 /** The given nodes that have failed inputs, together with those inputs. */
 export function findFailedInputs(
@@ -11,7 +11,7 @@ export function findFailedInputs(
   nodes: readonly WorkflowNode[],
 ) {
   const index = indexNodes(nodes);
-  const attempts = Map.groupBy(jobs, ({ nodeId }) => nodeId);
+  const attempts = attemptsIn(jobs);
   const hasFailed = (id: string) => index.get(id)?.status === 'error';
   const failedInputsOf = (id: string) => {
     const node = index.get(id);
@@ -40,7 +40,7 @@ export function hasUnqueuedInputs(
   nodes: readonly WorkflowNode[],
 ) {
   const index = indexNodes(nodes);
-  const attempts = Map.groupBy(jobs, ({ nodeId }) => nodeId);
+  const attempts = attemptsIn(jobs);
   return nodeIds
     .flatMap((id) => index.get(id) ?? [])
     .flatMap((node) => findMissingInputs({ dependencies: [] }, node, index, attempts))

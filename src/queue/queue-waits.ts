@@ -64,7 +64,7 @@ export interface Wait {
 
 const attemptsOfJobs = new WeakMap<readonly QueueJob[], Attempts>();
 
-function attemptsIn(jobs: readonly QueueJob[]) {
+export function attemptsIn(jobs: readonly QueueJob[]) {
   const attempts = attemptsOfJobs.get(jobs) ?? Map.groupBy(jobs, ({ nodeId }) => nodeId);
   attemptsOfJobs.set(jobs, attempts);
   return attempts;

@@ -169,19 +169,22 @@ function closeWhenLeft(menu: HTMLElement) {
   if (!isNear && !menu.contains(activeElement)) menu.hidePopover();
 }
 
-/**
- * Handlers for a menu with a button of its own: the first entry takes the focus, and the arrow keys move
- * it.
- */
-export const menuKeys: Pick<ComponentProps<'div'>, 'onBeforeToggle' | 'onKeyDown'> = {
-  onBeforeToggle({ newState, currentTarget }) {
-    if (newState !== 'open') return;
-    const [first] = entriesOf(currentTarget);
-    // The browser then focuses it together with the opening, before the next key.
-    for (const entry of entriesOf(currentTarget)) entry.autofocus = entry === first;
-  },
-  onKeyDown: moveFocus,
-};
+/** A menu that another button opens: the first entry takes the focus, and the arrow keys move it. */
+export const PopupMenu = ({ className, ...rest }: ComponentProps<'div'>) => (
+  <div
+    popover="auto"
+    role="menu"
+    className={`${popupStyles.popup} ${className}`}
+    onBeforeToggle={({ newState, currentTarget }) => {
+      if (newState !== 'open') return;
+      const [first] = entriesOf(currentTarget);
+      // The browser then focuses it together with the opening, before the next key.
+      for (const entry of entriesOf(currentTarget)) entry.autofocus = entry === first;
+    }}
+    onKeyDown={moveFocus}
+    {...rest}
+  />
+);
 
 interface MenuItemProps extends ComponentProps<'button'> {
   testId: string;

@@ -157,8 +157,8 @@ export function followNodes(nodes: readonly WorkflowNode[]) {
 
 interface Wishes {
   /**
-   * What has to be in sight: the cards with their names, or also the connectors beside them, or also the toolbar
-   * above several cards and the panel below a single one.
+   * What has to be in sight: the cards alone, with the connectors beside them, or with their controls. These are the
+   * toolbar above several cards, and the panel below a single one.
    */
   needs?: 'cards' | 'connectors' | 'controls';
   neighbours?: readonly WorkflowNode[];

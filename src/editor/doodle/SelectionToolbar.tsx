@@ -10,8 +10,7 @@ import {
 import { useId, useRef } from 'react';
 import { clamp } from '../../../shared/clamp.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
-import { MenuItem, menuKeys } from '../../ui/menu-button.tsx';
-import popupStyles from '../../ui/popup.module.css';
+import { MenuItem, PopupMenu } from '../../ui/menu-button.tsx';
 import { type Editor, useView } from '../editor-context.tsx';
 import { type Point, placeRail, RAIL_WIDTH } from '../view-layout.ts';
 import type { EditorView } from '../view-state.ts';
@@ -116,15 +115,12 @@ export function SelectionToolbar({ editor, frame }: SelectionToolbarProps) {
         >
           <Layers size={ICON} aria-hidden />
         </IconButton>
-        <div
+        <PopupMenu
           ref={menu}
           id={menuId}
-          popover="auto"
-          role="menu"
           aria-label="Layer order"
-          className={`${popupStyles.popup} ${styles.layerMenu}`}
+          className={styles.layerMenu}
           data-testid="image-edit-doodle-layer-menu"
-          {...menuKeys}
         >
           {LAYER_MOVES.map(({ move, label, Icon }) => (
             <MenuItem
@@ -140,7 +136,7 @@ export function SelectionToolbar({ editor, frame }: SelectionToolbarProps) {
               {label}
             </MenuItem>
           ))}
-        </div>
+        </PopupMenu>
       </div>
     </div>
   );

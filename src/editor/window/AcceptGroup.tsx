@@ -1,8 +1,7 @@
 import { ChevronDown } from 'lucide-react';
 import { type PointerEvent, useId, useRef } from 'react';
 import { Button } from '../../ui/button.tsx';
-import { MenuItem, menuKeys } from '../../ui/menu-button.tsx';
-import popupStyles from '../../ui/popup.module.css';
+import { MenuItem, PopupMenu } from '../../ui/menu-button.tsx';
 import { useSounds } from '../../ui/sounds/use-sounds.ts';
 import { useSpokenNews } from '../../ui/spoken-news.tsx';
 import { useEdit, useEditor } from '../editor-context.tsx';
@@ -70,15 +69,12 @@ export function AcceptGroup({ onAccept }: { onAccept(mode: EditedImage['mode']):
           <ChevronDown size={16} aria-hidden />
         </Button>
       </fieldset>
-      <div
+      <PopupMenu
         ref={menu}
         id={menuId}
-        popover="auto"
-        role="menu"
         aria-label="Save options"
-        className={`${popupStyles.popup} ${styles.menu}`}
+        className={styles.menu}
         data-testid="image-edit-save-menu"
-        {...menuKeys}
       >
         <MenuItem
           role="menuitem"
@@ -101,7 +97,7 @@ export function AcceptGroup({ onAccept }: { onAccept(mode: EditedImage['mode']):
         >
           Overwrite
         </MenuItem>
-      </div>
+      </PopupMenu>
     </div>
   );
 }
