@@ -89,6 +89,9 @@ test('a double click opens what a click opens, and takes the cursor out of no pr
 });
 
 test('the card that somebody works on stays in sight when the assistant opens', async () => {
+  // Beside this one, its prompt has little room while the assistant covers the rest.
+  await find('canvas-background').dblclick({ position: { x: 640, y: 540 } });
+  await find('context-menu-item-text').click();
   await find('canvas-background').dblclick({ position: { x: 1050, y: 300 } });
   await find('context-menu-item-image').click();
   await find('ask-morly-button').click();
@@ -98,6 +101,12 @@ test('the card that somebody works on stays in sight when the assistant opens', 
     return card && panel ? panel.x - card.x - card.width : 0;
   };
   await expect.poll(roomBetween).toBeGreaterThan(0);
+  // Its prompt stays below it, too.
+  const gapBelow = async () => {
+    const { y, height } = (await find('canvas-node-card').last().boundingBox())!;
+    return (await find('node-controls').last().boundingBox())!.y - y - height;
+  };
+  await expect.poll(gapBelow).toBeGreaterThan(0);
   await find('new-agent-close').click();
 });
 

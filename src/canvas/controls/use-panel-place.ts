@@ -3,6 +3,7 @@ import { isVideoNodeType, type Viewport } from '../../../shared/workflow-node.ts
 import { getNodeBox, getNodeBoxes, NAME_HEIGHT } from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, toCanvasBox, toScreenBox } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
+import type { Room } from '../surface/surface-element.ts';
 import { flightTarget } from '../view/fly-to.ts';
 import { panelAside } from '../view/prompt-panel.ts';
 import { type FloatingControl, useFloatingPlace } from '../view/use-floating-place.ts';
@@ -47,12 +48,21 @@ function floatAt(id: string): FloatingControl {
         side,
         isSteady,
       );
-      side = place.side;
+      if (isShown(card, room)) side = place.side;
       panelAside.cardId = side === 'below' ? undefined : id;
       isNarrow = place.width !== undefined;
       return place;
     },
   };
+}
+
+/**
+ * Whether one looks at the card, rather than at the assistant or another panel that has opened over it. The view
+ * is about to move for that one, and the panel then returns to its side.
+ */
+function isShown(card: Box, { surface, visible }: Room) {
+  const middle = (Math.max(card.left, surface.left) + Math.min(card.right, surface.right)) / 2;
+  return middle > visible.left && middle < visible.right;
 }
 
 function hasPlayer(id: string) {
