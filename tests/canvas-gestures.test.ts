@@ -329,6 +329,25 @@ test('the panel waits under the resting pointer while its card shrinks, and foll
   await expect.poll(gap).toBeLessThan(20);
 });
 
+test('between other cards the panel waits where it can stay once its card is upright', async () => {
+  const photo = {
+    status: 'success',
+    resultUrl: '/library/images/1.png',
+    customWidth: 900,
+  } as const;
+  await opened.add(
+    makeNode('empty', 'Image', { x: 300, y: 100, aspectRatio: '3:4' }),
+    makeNode('photo', 'Image', { x: 100, y: 670, resultAspectRatio: '4/3', ...photo }),
+  );
+  await select('empty');
+  const panel = page.getByTestId('node-controls');
+  const before = await panel.boundingBox();
+  await opened.patchWithoutUndo('empty', { status: 'loading' });
+  await expect.poll(async () => (await card(0).boundingBox())!.height).toBeGreaterThan(400);
+  await page.waitForTimeout(1200);
+  expect(await panel.boundingBox()).toEqual(before);
+});
+
 test('what is said of a failure moves no pressed button, also above the card', async () => {
   await add('image', 400, 400);
   const viewport = await view();

@@ -1,6 +1,11 @@
 import { type RefObject, useMemo } from 'react';
 import { isVideoNodeType, type Viewport } from '../../../shared/workflow-node.ts';
-import { getNodeBox, getNodeBoxes, NAME_HEIGHT } from '../../document/places/node-size.ts';
+import {
+  getNodeBox,
+  getNodeBoxes,
+  getRoomBelow,
+  NAME_HEIGHT,
+} from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, toCanvasBox, toScreenBox } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import type { Room } from '../surface/surface-element.ts';
@@ -41,13 +46,19 @@ function floatAt(id: string): FloatingControl {
     place(card, size, room, zoom, isSteady) {
       if (isNarrow) narrow = size;
       else full = size;
-      const place = placePanel(
-        { ...card, zoom, hasPlayer: hasPlayer(id) },
-        { ...full, heightAt },
-        { ...room, neighbours: neighboursOf(id, room.surface, flightTarget()) },
-        side,
-        isSteady,
-      );
+      const shown = { ...card, zoom, hasPlayer: hasPlayer(id) };
+      const panelSize = { ...full, heightAt };
+      const space = { ...room, neighbours: neighboursOf(id, room.surface, flightTarget()) };
+      // Where its card will be taller and leave no room below, it waits beside or above it from the start.
+      const growth = growthOf(id) * zoom;
+      const later =
+        growth > 0
+          ? placePanel(taller(shown, growth), panelSize, deeper(space, growth), side, isSteady).side
+          : 'below';
+      const place =
+        later === 'below'
+          ? placePanel(shown, panelSize, space, side, isSteady)
+          : placePanel(shown, panelSize, space, later, true);
       if (isShown(card, room)) side = place.side;
       panelAside.cardId = side === 'below' ? undefined : id;
       isNarrow = place.width !== undefined;
@@ -69,6 +80,26 @@ function hasPlayer(id: string) {
   const node = canvas.getNode(id);
   return node !== undefined && isVideoNodeType(node.type) && Boolean(node.resultUrl);
 }
+
+function growthOf(id: string) {
+  const node = canvas.getNode(id);
+  return node ? getRoomBelow(node) : 0;
+}
+
+const taller = <Part extends Box>(box: Part, by: number): Part => ({
+  ...box,
+  bottom: box.bottom + by,
+});
+
+/** The view will move for a card that grows out of the window. */
+const deeper = <Space extends Pick<Room, 'surface' | 'visible'>>(
+  space: Space,
+  by: number,
+): Space => ({
+  ...space,
+  surface: taller(space.surface, by),
+  visible: taller(space.visible, by),
+});
 
 /** The other cards in the window with their titles, in screen pixels. */
 function neighboursOf(id: string, surface: Box, viewport: Viewport): Box[] {
