@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { gunzipSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import {
   type Application,
   createProfile,
@@ -90,9 +91,7 @@ test('a project of the analytics service learns who works, and none of their wor
   await window.getByTestId('topbar-title').dblclick();
   await window.getByTestId('topbar-title-input').fill('Secret lanterns');
   await window.keyboard.press('Enter');
-  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
-  await window.getByTestId('context-menu-item-image').click();
-  await window.getByTestId('node-prompt-input').fill('A secret fox');
+  await addCard(window, { y: 260, prompt: 'A secret fox' });
   await window.getByTestId('account-button').click();
   await window.getByTestId('account-email').getByText('ada').waitFor();
   await window.evaluate(`document.body.insertAdjacentHTML('beforeend',

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import { signUpAnew } from './kit/new-account.ts';
 import { runApplication } from './kit/run-application.ts';
 
@@ -11,8 +12,7 @@ test('the shortcuts of the application menu save, start anew, and change theme a
   const emptyCanvas = window.getByTestId('empty-hint');
   // One that has just saved itself starts anew without a question.
   while (!(await cancel.isVisible())) {
-    await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
-    await window.getByTestId('context-menu-item-text').click();
+    await addCard(window, { type: 'text' });
     await window.getByTestId('canvas-node').waitFor();
     await emptyCanvas.waitFor({ state: 'detached' });
     await window.keyboard.press('Control+n');
@@ -39,9 +39,7 @@ test('the shortcuts of the application menu save, start anew, and change theme a
 
 test('a restart loads the window anew, with what was written a moment before', async () => {
   const { window } = running.application;
-  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
-  await window.getByTestId('context-menu-item-image').click();
-  await window.getByTestId('node-prompt-input').fill('A lake at dusk');
+  await addCard(window, { prompt: 'A lake at dusk' });
   await window.getByTestId('topbar-settings').click();
   await window.getByTestId('topbar-settings-restart').click();
   const loaded = window.waitForEvent('load');

@@ -10,7 +10,7 @@ import { openProject } from './kit/open-project.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isShared: true, isSignedIn: true, hasProviders: true });
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const attachments = () => find('new-agent-prompt-input').locator('xpath=ancestor::form');
 const press = (keys: string) => running.application.window.keyboard.press(keys);
 

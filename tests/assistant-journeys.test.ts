@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { drawClips } from './fixtures/draw-clips.ts';
 import { clipPath } from './fixtures/pictures.ts';
+import { addCard } from './kit/add-card.ts';
 import { startApplication, submissions } from './kit/application.ts';
 import { makeNode } from './kit/make-node.ts';
 import { signUpAnew } from './kit/new-account.ts';
@@ -24,7 +25,7 @@ beforeEach(async () => {
   email = await signUpAnew(running.application.window);
 });
 
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const focused = (testId: string) =>
   running.application.window.locator(`[data-testid="${testId}"]:focus`).waitFor();
 const press = async (...keys: string[]) => {
@@ -49,8 +50,7 @@ test('a question about a document and a clip is answered from what is in them', 
   const filePaths = [script, join(folder, clip.resultUrl!.replace('/library/', ''))];
   writeFileSync(join(folder, 'dialogs'), JSON.stringify({ filePaths }));
 
-  await find('canvas-background').dblclick({ position: { x: 400, y: 300 } });
-  await find('context-menu-item-text').click();
+  await addCard(running.application.window, { type: 'text' });
   await find('ask-morly-button').click();
   await find('new-agent-document-upload').click();
   await focused('new-agent-prompt-input');

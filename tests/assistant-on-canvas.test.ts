@@ -11,7 +11,7 @@ import { pressAtOnce } from './kit/press-at-once.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isShared: true, isSignedIn: true });
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const card = (id: string) =>
   running.application.window.locator(`[data-node-id="${id}"] [data-testid="canvas-node-card"]`);
 const corner = { x: 40, y: 30 };

@@ -19,7 +19,7 @@ const running = runApplication({
     keepConversation(libraryDir, { workflowId: id, title, turns });
   },
 });
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const log = () => running.application.window.getByRole('log');
 
 async function ask(words: string) {

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import { startApplication } from './kit/application.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isSignedIn: true, hasProviders: true });
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const press = (keys: string) => running.application.window.keyboard.press(keys);
 
 const ORDER = 'POST /fal/queue/*endpoint';
@@ -28,9 +29,12 @@ async function disconnectFal() {
 test('what was chosen for a clip comes back with its key, whatever happened meanwhile', async () => {
   const { window } = running.application;
   await connectFal();
-  await find('canvas-background').dblclick({ position: { x: 420, y: 130 } });
-  await find('context-menu-item-video').click();
-  await find('node-prompt-input').fill('A fox in the snow');
+  await addCard(running.application.window, {
+    x: 420,
+    y: 130,
+    type: 'video',
+    prompt: 'A fox in the snow',
+  });
   await find('node-model-picker').click();
   await find('model-picker-provider-fal').click();
   await find('model-picker-option-fal-fal-veo-3.1').click();

@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { mkdirSync, symlinkSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import { startApplication, submissions } from './kit/application.ts';
 import { closeAndAnswer } from './kit/close-and-answer.ts';
 import { mountSmallDisk } from './kit/full-disk.ts';
@@ -26,8 +27,7 @@ test.skipIf(!disk)(
   'on a full disk nothing is ordered, and nothing lost by signing out or closing',
   async () => {
     const { window, process } = running.application;
-    await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
-    await window.getByTestId('context-menu-item-image').click();
+    await addCard(window);
     const prompt = window.getByTestId('node-prompt-input');
     await prompt.fill('A fox');
     await window.getByTestId('topbar-save-state').getByText('Saved').waitFor();

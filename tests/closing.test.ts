@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { film, record } from '../server/testing/media-samples.ts';
 import { picturePath } from './fixtures/pictures.ts';
+import { addCard } from './kit/add-card.ts';
 import { startApplication, submissions } from './kit/application.ts';
 import { closeAndAnswer } from './kit/close-and-answer.ts';
 import { makeNode } from './kit/make-node.ts';
@@ -21,9 +22,7 @@ test('who closes over a picture that is being made can finish it first', async (
   const faults = `${running.profile.gateway.url}/sandbox/faults`;
   const fault = { route: 'POST /v1/images/generations', delayMs: 600_000 };
   await fetch(faults, { method: 'POST', body: JSON.stringify(fault) });
-  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
-  await window.getByTestId('context-menu-item-image').click();
-  await window.getByTestId('node-prompt-input').fill('A slow fox');
+  await addCard(window, { prompt: 'A slow fox' });
   await window.getByTestId('node-generate-button').click();
   // Until it is ordered, nothing could be lost.
   await window.getByText('Submitted to provider').first().waitFor();

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { beforeAll, expect, test } from 'vitest';
 import { record, tone } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { addCard } from './kit/add-card.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const PROVIDERS = ['runware', 'fal'];
@@ -19,11 +20,10 @@ beforeAll(async () => {
   await find('api-provider-close').click();
 });
 
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 
 async function orderDraft(provider: string, position: { x: number; y: number }) {
-  await find('canvas-background').dblclick({ position });
-  await find('context-menu-item-video').click();
+  await addCard(running.application.window, { ...position, type: 'video' });
   await find('node-model-picker').click();
   await find(`model-picker-provider-${provider}`).click();
   await find(`model-picker-option-${provider}-${provider}-flux-3-video-draft`).click();
@@ -51,8 +51,7 @@ test('a draft of somebody’s own provider becomes the final film, or moves a ch
 test('a sound of this computer leads to a clip whose model listens to it', async () => {
   const river = join(temporaryFolder('sounds'), 'river.flac');
   record(...tone(2), river);
-  await find('canvas-background').dblclick({ position: { x: 260, y: 640 } });
-  await find('context-menu-item-audio').click();
+  await addCard(running.application.window, { x: 260, y: 640, type: 'audio' });
   const choosing = running.application.window.waitForEvent('filechooser');
   await running.application.window.getByText('Choose a file').click();
   await (await choosing).setFiles(river);

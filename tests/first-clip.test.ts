@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import { startApplication, submissions } from './kit/application.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
@@ -8,14 +9,11 @@ const PATIENCE = { timeout: 60_000 };
 const running = runApplication({ isShared: true, isSignedIn: true });
 beforeEach(() => openNewCanvas(running.application.window));
 
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 
 /** Adds a node at the place and describes it. */
-async function add(type: 'image' | 'video', prompt: string, x: number, y: number) {
-  await find('canvas-background').dblclick({ position: { x, y } });
-  await find(`context-menu-item-${type}`).click();
-  await find('node-prompt-input').fill(prompt);
-}
+const add = (type: 'image' | 'video', prompt: string, x: number, y: number) =>
+  addCard(running.application.window, { x, y, type, prompt });
 
 async function drag(from: { x: number; y: number }, to: { x: number; y: number }) {
   const { mouse } = running.application.window;

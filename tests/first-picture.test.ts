@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import { signUp, startApplication, submissions } from './kit/application.ts';
 import { draftedText } from './kit/drafted-text.ts';
 import { holdAnswers } from './kit/hold-answers.ts';
@@ -11,9 +12,7 @@ const running = runApplication({ isShared: true });
 test('somebody signs up, describes a picture, sees it, and finds it again', async () => {
   const { window } = running.application;
   await signUp(window);
-  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
-  await window.getByTestId('context-menu-item-image').click();
-  await window.getByTestId('node-prompt-input').fill('A fox in the snow');
+  await addCard(window, { prompt: 'A fox in the snow' });
   await window.getByTestId('node-generate-button').dblclick();
 
   const picture = window.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });
@@ -31,10 +30,7 @@ test('somebody signs up, describes a picture, sees it, and finds it again', asyn
 test('a text and a picture make the next one, in four variations of which one fails', async () => {
   const { window } = running.application;
   const nodes = window.getByTestId('canvas-node');
-  const place = async (type: string, x: number) => {
-    await window.getByTestId('canvas-background').dblclick({ position: { x, y: 260 } });
-    await window.getByTestId(`context-menu-item-${type}`).click();
-  };
+  const place = (type: string, x: number) => addCard(window, { x, y: 260, type });
   await openNewCanvas(window);
   await place('image', 300);
   // The cursor is in the prompt already.
@@ -84,9 +80,7 @@ test('a picture that was under way when the application was killed tells so', as
     method: 'POST',
     body: JSON.stringify({ route: 'POST /v1/images/generations', stall: true }),
   });
-  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
-  await window.getByTestId('context-menu-item-image').click();
-  await window.getByTestId('node-prompt-input').fill('A slow fox');
+  await addCard(window, { prompt: 'A slow fox' });
   await window.getByTestId('node-generate-button').click();
   await expect.poll(() => submissions(running.profile, 'A slow fox')).toBe(1);
 
@@ -97,15 +91,14 @@ test('a picture that was under way when the application was killed tells so', as
   expect(await submissions(running.profile, 'A slow fox')).toBe(1);
 });
 
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 
 test('a prompt is written anew, follows its model, and can be taken back', async () => {
   const { window } = running.application;
   const prompt = find('node-prompt-input');
   const improve = window.getByRole('button', { name: 'Improve prompt' });
   await openNewCanvas(window);
-  await find('canvas-background').dblclick({ position: { x: 300, y: 200 } });
-  await find('context-menu-item-image').click();
+  await addCard(running.application.window, { x: 300, y: 200 });
   await improve.click();
   await find('node-improve-error').getByText('Add a prompt or a media input first.').waitFor();
   await window.locator('[data-testid="node-prompt-input"]:focus').waitFor();
@@ -135,9 +128,7 @@ test('words that are being rewritten are waited for, also by whoever goes to ano
   const { application, profile } = running;
   const answer = await holdAnswers(profile.gateway, 'POST /chat/completions');
   await openNewCanvas(application.window);
-  await find('canvas-background').dblclick({ position: { x: 300, y: 200 } });
-  await find('context-menu-item-image').click();
-  await find('node-prompt-input').fill('A cat at noon');
+  await addCard(running.application.window, { x: 300, y: 200, prompt: 'A cat at noon' });
   await find('node-improve-prompt').click();
   await find('node-generate-button').click();
   const wait = find('generation-loader').getByText('Its prompt is being improved');

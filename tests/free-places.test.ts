@@ -12,7 +12,7 @@ import { openProject } from './kit/open-project.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isShared: true, isSignedIn: true });
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const press = (testId: string) => find(testId).first().click();
 const cardOf = (id: string) =>
   running.application.window.locator(`[data-node-id="${id}"] [data-testid="canvas-node-card"]`);

@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { beforeEach, expect, test } from 'vitest';
 import { picturePath } from './fixtures/pictures.ts';
+import { addCard } from './kit/add-card.ts';
 import { startApplication } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { findBarriers } from './kit/axe.ts';
@@ -59,9 +60,7 @@ async function restart() {
 
 test('a generated picture is enlarged, taken back, cut out and saved for good', async () => {
   const { window } = running.application;
-  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
-  await window.getByTestId('context-menu-item-image').click();
-  await window.getByTestId('node-prompt-input').fill('A fox in the snow');
+  await addCard(window, { prompt: 'A fox in the snow' });
   await window.getByTestId('node-generate-button').click();
   const shown = () =>
     running.application.window.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test, vi } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import { submissions } from './kit/application.ts';
 import { serveBrowserPage } from './kit/browser-page.ts';
 import { removeBlur } from './kit/plain-drawing.ts';
@@ -135,9 +136,7 @@ test('two tabs lose no word, order nothing twice, and each opens its own project
   await copy.close();
 
   // A tab shows the results of the other before it orders something itself.
-  await page.getByTestId('canvas-background').dblclick({ position: { x: 860, y: 90 } });
-  await page.getByTestId('context-menu-item-image').click();
-  await page.getByTestId('node-prompt-input').fill('A heron');
+  await addCard(page, { x: 860, y: 90, prompt: 'A heron' });
   await saved(page).waitFor();
   const second = await duplicate(page);
   await page.getByTestId('node-generate-button').click();
@@ -156,9 +155,7 @@ test('two tabs lose no word, order nothing twice, and each opens its own project
   // With a full storage, orders are refused because they can't be recorded, but the prompt is still
   // saved.
   await second.evaluate(FILL_STORAGE);
-  await second.getByTestId('canvas-background').dblclick({ position: { x: 90, y: 90 } });
-  await second.getByTestId('context-menu-item-image').click();
-  await second.getByTestId('node-prompt-input').fill('A crane');
+  await addCard(second, { x: 90, y: 90, prompt: 'A crane' });
   await second.getByTestId('node-generate-button').click();
   await second.getByTestId('node-error-report').getByText('no room left').waitFor();
   expect(await submissions(served.profile, 'A crane')).toBe(0);
@@ -170,9 +167,7 @@ test('two tabs lose no word, order nothing twice, and each opens its own project
 
 test('what one tab is still making is not ordered by another', async () => {
   const { page } = served;
-  await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
-  await page.getByTestId('context-menu-item-image').click();
-  await page.getByTestId('node-prompt-input').fill('A slow heron');
+  await addCard(page, { y: 260, prompt: 'A slow heron' });
   await saved(page).waitFor();
   const second = await duplicate(page);
   await second.getByTestId('canvas-node-card').click();
@@ -193,9 +188,7 @@ test('each tab keeps its own waiting orders, and takes over those of a closed on
   const prompts = ['A patient heron', 'A patient crane'];
   for (const [place, prompt] of prompts.entries()) {
     const position = { x: 300 + 500 * place, y: 200 };
-    await page.getByTestId('canvas-background').dblclick({ position });
-    await page.getByTestId('context-menu-item-image').click();
-    await page.getByTestId('node-prompt-input').fill(prompt);
+    await addCard(page, { ...position, prompt });
     await page.keyboard.press('Escape');
   }
   await saved(page).waitFor();
@@ -233,9 +226,7 @@ test('each tab keeps its own waiting orders, and takes over those of a closed on
 
 test('a picture that is being made outlasts what another tab saves meanwhile', async () => {
   const { page } = served;
-  await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
-  await page.getByTestId('context-menu-item-image').click();
-  await page.getByTestId('node-prompt-input').fill('A calm heron');
+  await addCard(page, { y: 260, prompt: 'A calm heron' });
   await saved(page).waitFor();
   const second = await duplicate(page);
   const draw = await holdBack(page, DRAWING);
@@ -261,9 +252,7 @@ test('who wants to load a newer build and then stays for a picture goes on worki
     method: 'POST',
     body: JSON.stringify({ route: 'POST /v1/images/generations', stall: true }),
   });
-  await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
-  await page.getByTestId('context-menu-item-image').click();
-  await page.getByTestId('node-prompt-input').fill('A slow fox');
+  await addCard(page, { y: 260, prompt: 'A slow fox' });
   await page.getByTestId('node-generate-button').click();
   await expect.poll(() => submissions(served.profile, 'A slow fox')).toBe(1);
   const startPage = join(served.pageDir, 'index.html');
@@ -274,8 +263,7 @@ test('who wants to load a newer build and then stays for a picture goes on worki
   await page.getByTestId('restart-now').click();
   await isAnswered;
   await page.getByTestId('loading-screen').waitFor({ state: 'detached' });
-  await page.getByTestId('canvas-background').dblclick({ position: { x: 1000, y: 160 } });
-  await page.getByTestId('context-menu-item-image').click();
+  await addCard(page, { x: 1000, y: 160 });
   await expect.poll(() => page.getByTestId('canvas-node-card').count()).toBe(2);
   expect(await submissions(served.profile, 'A slow fox')).toBe(1);
 });

@@ -6,6 +6,7 @@ import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import { MORLAVEX_IMAGE_LITE_MODEL } from '../shared/morlavex-managed-models.ts';
 import { buildCanvasClipboardHtml } from '../src/canvas/clipboard/write-html.ts';
+import { addCard } from './kit/add-card.ts';
 import { signUp, submissions } from './kit/application.ts';
 import { serveBrowserPage } from './kit/browser-page.ts';
 import { countRequests } from './kit/count-requests.ts';
@@ -125,9 +126,7 @@ test('words are pasted by keys without leave, and pictures come down as files', 
   await page.getByTestId('context-menu-item-paste').click();
   await page.getByTestId('alert').getByText('Press Ctrl+V instead').waitFor();
 
-  await page.getByTestId('canvas-background').dblclick({ position: { x: 120, y: 120 } });
-  await page.getByTestId('context-menu-item-image').click();
-  await page.getByTestId('node-prompt-input').fill('A fox in the snow');
+  await addCard(page, { x: 120, y: 120, prompt: 'A fox in the snow' });
   await page.getByTestId('node-generate-button').click();
   const picture = page.getByRole('img', { name: 'Generated' });
   await picture.waitFor();
@@ -158,9 +157,7 @@ test('what needs the desktop application says so, and what does not is there', a
 });
 
 async function placePicture(page: Page, prompt: string) {
-  await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
-  await page.getByTestId('context-menu-item-image').click();
-  await page.getByTestId('node-prompt-input').fill(prompt);
+  await addCard(page, { y: 260, prompt });
 }
 
 test('without a network the page says what did not happen, and saves once there is one', async () => {

@@ -2,6 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import { expect, test } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import { submissions } from './kit/application.ts';
 import { serveBrowserPage } from './kit/browser-page.ts';
 import { countRequests } from './kit/count-requests.ts';
@@ -16,8 +17,7 @@ test('projects are kept by the backend, and the last words of a page that goes b
   await title.dblclick();
   await page.getByTestId('topbar-title-input').fill('Lanterns');
   await page.keyboard.press('Enter');
-  await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
-  await page.getByTestId('context-menu-item-image').click();
+  await addCard(page, { y: 260 });
   await prompt.fill('A lantern on the lake');
   await page.getByTestId('topbar-projects').click();
   await page.getByTestId('projects-new').click();
@@ -60,8 +60,7 @@ test('a browser without the key shows nothing of the application until somebody 
 test('a managed model draws once, however often the page is loaded anew', async () => {
   const { page } = served;
   const place = async (words: string, x: number) => {
-    await page.getByTestId('canvas-background').dblclick({ position: { x, y: 260 } });
-    await page.getByTestId('context-menu-item-image').click();
+    await addCard(page, { x, y: 260 });
     await page.locator('[data-testid="node-prompt-input"]:focus').waitFor();
     await page.keyboard.type(words);
     await page.getByTestId('node-generate-button').click();
@@ -128,9 +127,7 @@ test('a tool of the image editor is paid for once, and given back when it fails 
     await page.getByTestId('context-menu-item-edit').click();
     await find('tool-upscale').click();
   }
-  await page.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
-  await page.getByTestId('context-menu-item-image').click();
-  await page.getByTestId('node-prompt-input').fill('A lighthouse');
+  await addCard(page, { prompt: 'A lighthouse' });
   await page.getByTestId('node-generate-button').click();
   await page.getByTestId('canvas-node').getByRole('img', { name: 'Generated' }).waitFor();
   await openUpscale();

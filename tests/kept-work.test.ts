@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { drawPictures } from './fixtures/draw-pictures.ts';
 import { picturePath } from './fixtures/pictures.ts';
+import { addCard } from './kit/add-card.ts';
 import { startApplication, submissions } from './kit/application.ts';
 import { childrenOf } from './kit/children-of.ts';
 import { countRequests } from './kit/count-requests.ts';
@@ -30,9 +31,7 @@ async function killAndStart() {
 
 async function describe(words: string) {
   const { window } = running.application;
-  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
-  await window.getByTestId('context-menu-item-image').click();
-  await window.getByTestId('node-prompt-input').fill(words);
+  await addCard(window, { y: 260, prompt: words });
 }
 
 async function expectPrompt(words: string) {

@@ -5,6 +5,7 @@ import sharp from 'sharp';
 import { beforeAll, expect, test } from 'vitest';
 import type { RequestName } from '../shared/contracts/index.ts';
 import type { Payload } from '../shared/ipc-contracts.ts';
+import { addCard } from './kit/add-card.ts';
 import { askShell, invokeShell } from './kit/ask-shell.ts';
 import { runApplication } from './kit/run-application.ts';
 
@@ -310,8 +311,7 @@ test('a project of a newer version opens, says what it hides, and keeps it', asy
   await window.getByTestId('topbar-projects').click();
   await window.getByRole('button', { name: 'From the future', exact: true }).click();
   await window.getByTestId('alert').getByText('need a newer version of Morlavex').waitFor();
-  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
-  await window.getByTestId('context-menu-item-image').click();
+  await addCard(window);
   const stored = async () => (await ask('get-workflow', { workflowId: id })).nodes;
   await expect.poll(stored).toMatchObject([{ type: 'Image' }, newer]);
 });

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { film, record } from '../server/testing/media-samples.ts';
 import { serveSmallWeb } from '../server/testing/small-web.ts';
+import { addCard } from './kit/add-card.ts';
 import { submissions } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { runApplication } from './kit/run-application.ts';
@@ -51,7 +52,7 @@ const running = runApplication({
     Object.assign(env, { YTDLP_PATH: join(folder, 'yt-dlp'), YTDLP_PROXY: web.proxy });
   },
 });
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 
 test('a pasted link shows what is behind it, and its picture becomes a clip', async () => {
   const { window } = running.application;
@@ -83,8 +84,7 @@ test('a site that wants a login says so, and gives its clip after that', async (
   await window.keyboard.press('Escape');
   await window.keyboard.press('Control+a');
   await window.keyboard.press('Delete');
-  await find('canvas-background').dblclick({ position: { x: 500, y: 300 } });
-  await find('context-menu-item-link-node').click();
+  await addCard(running.application.window, { x: 500, type: 'link-node' });
   // The cursor waits in the field.
   await window.locator('[data-testid="link-url-input"]:focus').waitFor();
   await window.keyboard.press('Escape');

@@ -9,13 +9,14 @@ import type { NodePatch } from '../shared/workflow-node.ts';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
 import { clipPath } from './fixtures/pictures.ts';
+import { addCard } from './kit/add-card.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { pasteNodes } from './kit/paste-nodes.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isShared: true, isSignedIn: true });
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 
 test('more assets than their panel has room for lie in rows, not over one another', async () => {
   const assets = Array.from({ length: 20 }, (_, index) => ({ id: `${index}`, name: `${index}` }));
@@ -207,9 +208,7 @@ test('whoever deletes a picture hears that a card has it', async () => {
   await running.application.window.keyboard.press('Control+a');
   await running.application.window.keyboard.press('Delete');
   await expect.poll(() => find('canvas-node').count()).toBe(0);
-  await find('canvas-background').dblclick({ position: { x: 900, y: 200 } });
-  await find('context-menu-item-image').click();
-  await find('node-prompt-input').fill('A fox');
+  await addCard(running.application.window, { x: 900, y: 200, prompt: 'A fox' });
   await find('node-generate-button').click();
   await find('canvas-node').getByAltText('Generated').waitFor();
   await find('toolbar-history').click();
@@ -229,8 +228,7 @@ test('a picture from the history says that the next one is made without its phot
     await find('node-generate-button').click();
     await expect.poll(() => find('canvas-node').getByAltText('Generated').count()).toBe(count);
   };
-  await find('canvas-background').dblclick({ position: { x: 900, y: 200 } });
-  await find('context-menu-item-image').click();
+  await addCard(running.application.window, { x: 900, y: 200 });
   await generate('A bridge', 1);
   await find('node-connector-right').click();
   await window.getByRole('menuitem', { name: 'Image node' }).click();

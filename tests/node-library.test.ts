@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
@@ -69,11 +70,10 @@ test('what is added twice does not hide what was there', async () => {
   expect(second!.x).toBeGreaterThan(first!.x + first!.width);
 });
 
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 
 async function addNode(type: string, x: number) {
-  await find('canvas-background').dblclick({ position: { x, y: 300 } });
-  await find(`context-menu-item-${type}`).click();
+  await addCard(running.application.window, { x, type });
 }
 
 test('a group is kept as a blueprint, renamed, and placed twice in another project', async () => {

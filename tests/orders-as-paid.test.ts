@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
+import { addCard } from './kit/add-card.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 
@@ -12,14 +13,12 @@ beforeEach(async () => {
   await openNewCanvas(running.application.window);
   await running.providers.reset();
 });
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const press = (keys: string) => running.application.window.keyboard.press(keys);
 const ordersOf = async (route: string) => (await running.providers.requests(route)).length;
 
 async function addPicture(prompt: string, x: number) {
-  await find('canvas-background').dblclick({ position: { x, y: 130 } });
-  await find('context-menu-item-image').click();
-  await find('node-prompt-input').fill(prompt);
+  await addCard(running.application.window, { x, y: 130, prompt });
 }
 
 async function chooseModel(provider: string, model: string) {
@@ -77,8 +76,7 @@ test('somebody connects a provider by keyboard, draws with it, and disconnects i
   await window.getByTestId('api-provider-close').click();
   await modal.waitFor({ state: 'detached' });
 
-  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
-  await window.getByTestId('context-menu-item-image').click();
+  await addCard(window);
   await window.getByTestId('node-model-picker').click();
   await window.getByTestId('model-picker-provider-fal').click();
   await window.getByTestId('model-picker-option-fal-fal-nano-banana-2').click();

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import { signUp } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { signUpAnew } from './kit/new-account.ts';
@@ -33,8 +34,7 @@ test('projects are renamed, opened again and deleted, and signing out loses noth
     await field.press('Enter');
   };
   const describe = async (words: string) => {
-    await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
-    await window.getByTestId('context-menu-item-image').click();
+    await addCard(window, { y: 260 });
     await prompt.fill(words);
   };
   const project = (name: string) =>
@@ -101,8 +101,7 @@ test('a text and the picture made from it are copied into another project', asyn
       cards.map(({ dataset }) => dataset.nodeId).sort(),
     );
   await openNewCanvas(window);
-  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 300 } });
-  await window.getByTestId('context-menu-item-text').click();
+  await addCard(window, { type: 'text' });
   await window.getByTestId('text-node-write-content').click();
   await window.getByTestId('text-node-input').fill('A fox < a wolf');
   await window.getByTestId('node-connector-right').click();
@@ -178,8 +177,7 @@ test('whoever has moved a project hears that deleting it takes it from the other
   const { window } = running.application;
   await signUpAnew(window);
   await signUpAnew(window);
-  await window.getByTestId('canvas-background').dblclick({ position: { x: 400, y: 260 } });
-  await window.getByTestId('context-menu-item-text').click();
+  await addCard(window, { y: 260, type: 'text' });
   await window.keyboard.press('Control+s');
   await window.getByTestId('topbar-save-state').getByText('Saved').waitFor();
   await window.getByTestId('topbar-projects').click();

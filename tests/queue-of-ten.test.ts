@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import { startApplication, submissions } from './kit/application.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
@@ -9,7 +10,7 @@ const PATIENCE = { timeout: 60_000 };
 
 const running = runApplication({ isShared: true, isSignedIn: true });
 
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const gateway = (path: string, request?: RequestInit) =>
   fetch(`${running.profile.gateway.url}/sandbox/${path}`, request);
 const misbehave = (fault: object) =>
@@ -24,9 +25,7 @@ async function queueTen() {
   const { keyboard } = running.application.window;
   await find('topbar-zoom').click();
   await find('topbar-zoom-50').click();
-  await find('canvas-background').dblclick({ position: { x: 400, y: 250 } });
-  await find('context-menu-item-image').click();
-  await find('node-prompt-input').fill(PROMPT);
+  await addCard(running.application.window, { y: 250, prompt: PROMPT });
   await find('canvas-background').click({ position: { x: 900, y: 600 } });
   await keyboard.press('Control+A');
   // Each copy is selected instead of its original.
@@ -155,9 +154,7 @@ test('a queue that was killed goes on: what was sent is not sent again, the rest
   await openNewCanvas(window);
   await find('topbar-zoom').click();
   await find('topbar-zoom-50').click();
-  await find('canvas-background').dblclick({ position: { x: 400, y: 300 } });
-  await find('context-menu-item-image').click();
-  await find('node-prompt-input').fill('A boat at night');
+  await addCard(running.application.window, { prompt: 'A boat at night' });
   await window.keyboard.press('Escape');
   await find('canvas-background').click({ position: { x: 30, y: 300 } });
   for (let copies = 1; copies < 8; copies *= 2) {
@@ -197,9 +194,7 @@ test('a key that is held down orders one picture, and a double click on "Cancel"
   const { window } = running.application;
   const made = await received();
   await openNewCanvas(window);
-  await find('canvas-background').dblclick({ position: { x: 600, y: 250 } });
-  await find('context-menu-item-image').click();
-  await find('node-prompt-input').fill('A fox in the rain');
+  await addCard(running.application.window, { x: 600, y: 250, prompt: 'A fox in the rain' });
   await window.keyboard.down('Control');
   await window.keyboard.down('Enter');
   await window.getByRole('img', { name: 'Generated' }).waitFor(PATIENCE);

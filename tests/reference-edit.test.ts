@@ -41,7 +41,7 @@ const running = runApplication({
 });
 beforeEach(() => signUpAnew(running.application.window));
 
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const cards = () => find('canvas-node');
 const sourceOf = async (picture: ReturnType<typeof find>) =>
   (await picture.locator('img').getAttribute('src'))?.split('?')[0];

@@ -8,6 +8,7 @@ import type { LibraryAsset } from '../shared/library-documents.ts';
 import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
+import { addCard } from './kit/add-card.ts';
 import { closeAndAnswer } from './kit/close-and-answer.ts';
 import { holdAnswers } from './kit/hold-answers.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
@@ -16,13 +17,12 @@ import { runApplication } from './kit/run-application.ts';
 const ORDER = 'POST /gemini/v1beta/interactions';
 const running = runApplication({ isShared: true, isSignedIn: true, hasProviders: true });
 beforeEach(() => openNewCanvas(running.application.window));
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 
 async function upload(picture: WorkflowNode, position: { x: number; y: number }) {
   const { folder } = running.profile;
   await drawPictures(folder, [picture]);
-  await find('canvas-background').dblclick({ position });
-  await find('context-menu-item-image').click();
+  await addCard(running.application.window, position);
   const card = find('canvas-node-card').last();
   const file = join(folder, picture.resultUrl!.replace('/library/', ''));
   await card.getByTestId('image-file').setInputFiles(file);
@@ -178,9 +178,7 @@ test('a person becomes a character, whose pictures go into all that is made with
 
 test('a reference is made and paid as its form says: a new picture, on the own Google key', async () => {
   const { window } = running.application;
-  await find('canvas-background').dblclick({ position: { x: 300, y: 250 } });
-  await find('context-menu-item-image').click();
-  await find('node-prompt-input').fill('A fisher on a lake');
+  await addCard(running.application.window, { x: 300, y: 250, prompt: 'A fisher on a lake' });
   await find('node-generate-button').click();
   await window.getByRole('img', { name: 'Generated' }).waitFor();
   await openForm(find('canvas-node-card'));

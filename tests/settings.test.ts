@@ -1,4 +1,5 @@
 import { beforeEach, expect, test } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import { startApplication } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { runApplication } from './kit/run-application.ts';
@@ -8,7 +9,7 @@ const running = runApplication({ isShared: true, isSignedIn: true, hasProviders:
 // The settings may still be open.
 beforeEach(() => running.application.window.keyboard.press('Escape'));
 
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const openTab = async (tab: string) => {
   if (!(await find('settings').isVisible())) await find('account-button').click();
   await find(`account-tab-${tab}`).click();
@@ -86,9 +87,7 @@ test('a trouble is told from where one stands, with a screenshot and without a p
 
 test('calls can be looked at, copied for a report and removed', async () => {
   const { window } = running.application;
-  await find('canvas-background').dblclick({ position: { x: 400, y: 300 } });
-  await find('context-menu-item-image').click();
-  await find('node-prompt-input').fill('A secret fox');
+  await addCard(running.application.window, { prompt: 'A secret fox' });
   await find('node-generate-button').click();
   await window.getByRole('img', { name: 'Generated' }).waitFor();
   await openTab('logs');

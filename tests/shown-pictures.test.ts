@@ -25,7 +25,7 @@ const running = runApplication({
 
 beforeEach(() => openNewCanvas(running.application.window));
 
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 
 const paste = (...nodes: WorkflowNode[]) => pasteNodes(running, ...nodes);
 const readClipboard = () => askShell(running.application.window, 'read-clipboard');

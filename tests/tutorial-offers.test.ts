@@ -1,6 +1,7 @@
 import { renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import { startApplication } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
 import { findBarriers } from './kit/axe.ts';
@@ -12,7 +13,7 @@ const CARD = 'onboarding-blank-canvas-card';
 const NOTICE = 'onboarding-existing-user-card';
 
 const running = runApplication({ isShared: true, isNewcomer: true });
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 
 /** Loads the page anew, after a change to what it keeps. */
 async function reload(change = '') {
@@ -179,8 +180,7 @@ test('a new account sees how far it is, and goes on from there', async () => {
 test('who begins without the lesson works in a bright window', async () => {
   await signUpAnew(running.application.window);
   await find('onboarding-coachmark').waitFor();
-  await find('canvas-background').dblclick({ position: { x: 300, y: 200 } });
-  await find('context-menu-item-text').click();
+  await addCard(running.application.window, { x: 300, y: 200, type: 'text' });
   await find('canvas-node').waitFor();
   await find('onboarding-layer').waitFor({ state: 'hidden' });
 });

@@ -9,7 +9,7 @@ beforeEach(() => signUpAnew(running.application.window));
 /** A clip takes a while on a machine that has other things to do. */
 const PATIENCE = { timeout: 60_000 };
 
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const card = () => find('onboarding-coachmark');
 
 /** The two ways to do what a step asks for. */

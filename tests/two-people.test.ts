@@ -10,7 +10,7 @@ const running = runApplication({ isShared: true, isSignedIn: true, hasProviders:
 const HERS = 'Abelard';
 let people = 0;
 
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const press = (testId: string) => find(testId).click();
 
 async function ask(message: string) {

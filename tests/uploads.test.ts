@@ -13,11 +13,12 @@ import { film, record, tone } from '../server/testing/media-samples.ts';
 import { MAX_ASSET_UPLOAD_BYTES } from '../shared/media-types.ts';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
+import { addCard } from './kit/add-card.ts';
 import { runApplication } from './kit/run-application.ts';
 import { traceEvents } from './kit/trace.ts';
 
 const running = runApplication({ isShared: true, isSignedIn: true });
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const files: Record<string, string> = {};
 
 beforeAll(async () => {
@@ -295,8 +296,7 @@ test('copied files are pasted as they are, not as their names', async () => {
 });
 
 test('an empty card takes a picture of this computer', async () => {
-  await find('canvas-background').dblclick({ position: { x: 500, y: 250 } });
-  await find('context-menu-item-image').click();
+  await addCard(running.application.window, { x: 500, y: 250 });
   await choose('image-choose-file', [files.lake0!]);
   await find('canvas-node-card').getByAltText('Uploaded').waitFor();
 });
@@ -311,8 +311,7 @@ test('what the library wires for cutting a clip takes a clip of this computer', 
 });
 
 test('a picture that is dropped on an empty card fills it', async () => {
-  await find('canvas-background').dblclick({ position: { x: 500, y: 250 } });
-  await find('context-menu-item-image').click();
+  await addCard(running.application.window, { x: 500, y: 250 });
   await find('canvas-background').click({ position: { x: 900, y: 700 } });
   await find('image-choose-file').waitFor({ state: 'detached' });
   const card = '[data-testid="canvas-node-card"]';
@@ -325,8 +324,7 @@ test('a picture that is dropped on an empty card fills it', async () => {
 test('a card whose project is left meanwhile has its file when that opens again', async () => {
   const { window } = running.application;
   await holdNextFile();
-  await find('canvas-background').dblclick({ position: { x: 500, y: 250 } });
-  await find('context-menu-item-image').click();
+  await addCard(running.application.window, { x: 500, y: 250 });
   await choose('image-choose-file', [files.lake0!]);
   await find('image-choose-file').getByText('Bringing it in').waitFor();
   await window.keyboard.press('Control+S');

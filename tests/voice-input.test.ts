@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import { signUp } from './kit/application.ts';
 import { draftedText } from './kit/drafted-text.ts';
 import { holdAnswers } from './kit/hold-answers.ts';
@@ -31,7 +32,7 @@ const WATCH_MICROPHONE = `{
 const isRecording = () =>
   running.application.window.evaluate('tracks.some(({ readyState }) => readyState === "live")');
 
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const focused = (testId: string) =>
   running.application.window.locator(`[data-testid="${testId}"]:focus`).waitFor();
 const prompt = () => find('node-prompt-input').inputValue();
@@ -58,8 +59,7 @@ const leaveCard = () => find('canvas-background').click({ position: { x: 1200, y
 
 beforeAll(async () => {
   await running.application.window.evaluate(WATCH_MICROPHONE);
-  await find('canvas-background').dblclick({ position: { x: 400, y: 260 } });
-  await find('context-menu-item-image').click();
+  await addCard(running.application.window, { y: 260 });
 });
 beforeEach(async () => {
   await allowMicrophone('granted');

@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest';
+import { addCard } from './kit/add-card.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { runApplication } from './kit/run-application.ts';
 import { traceEvents } from './kit/trace.ts';
 
 const running = runApplication({ isShared: true, isSignedIn: true });
 
-const find = (testId: string) => running.application.window.getByTestId(testId);
+const { find } = running;
 const hasFocus = (testId: string) =>
   running.application.window.locator(`[data-testid="${testId}"]:focus`).waitFor();
 
@@ -18,8 +19,7 @@ test('in a window of 1100 × 700 at 200 %, the last entries can be pressed too',
   await find('toolbar-asset-library').click();
   await find('asset-library-close').click();
 
-  await find('canvas-background').dblclick({ position: { x: 300, y: 200 } });
-  await find('context-menu-item-image').click();
+  await addCard(running.application.window, { x: 300, y: 200 });
   await hasFocus('node-prompt-input');
   await find('node-aspect-ratio').click();
   await find('node-aspect-ratio-21:9').click();
@@ -90,10 +90,8 @@ test('a double click opens what a click opens, and takes the cursor out of no pr
 
 test('the card that somebody works on stays in sight when the assistant opens', async () => {
   // Beside this one, its prompt has little room while the assistant covers the rest.
-  await find('canvas-background').dblclick({ position: { x: 640, y: 540 } });
-  await find('context-menu-item-text').click();
-  await find('canvas-background').dblclick({ position: { x: 1050, y: 300 } });
-  await find('context-menu-item-image').click();
+  await addCard(running.application.window, { x: 640, y: 540, type: 'text' });
+  await addCard(running.application.window, { x: 1050 });
   await find('ask-morly-button').click();
   const roomBetween = async () => {
     const card = await find('canvas-node-card').last().boundingBox();
@@ -114,8 +112,7 @@ test('in a small window too, a clip stays in sight when the assistant opens', as
   const { window } = running.application;
   await openNewCanvas(window);
   await window.setViewportSize({ width: 1024, height: 700 });
-  await find('canvas-background').dblclick({ position: { x: 700, y: 250 } });
-  await find('context-menu-item-video').click();
+  await addCard(running.application.window, { x: 700, y: 250, type: 'video' });
   await hasFocus('node-prompt-input');
   await find('ask-morly-button').click();
   const panel = await find('new-agent-panel').boundingBox();
@@ -150,8 +147,7 @@ test('a menu that a click opens has no ring around it, whatever was pressed befo
 test('a panel that a click opens has no ring either, though somebody was writing', async () => {
   const { window } = running.application;
   await openNewCanvas(window);
-  await find('canvas-background').dblclick({ position: { x: 400, y: 200 } });
-  await find('context-menu-item-image').click();
+  await addCard(running.application.window, { y: 200 });
   await hasFocus('node-prompt-input');
   await window.keyboard.type('fox');
   const ring = () =>
@@ -172,8 +168,7 @@ test('pictures that wait for Generate are started together from the queue', asyn
   await window.keyboard.press('Control+a');
   await window.keyboard.press('Delete');
   for (const [place, x] of [300, 750].entries()) {
-    await find('canvas-background').dblclick({ position: { x, y: 230 } });
-    await find('context-menu-item-image').click();
+    await addCard(running.application.window, { x, y: 230 });
     await hasFocus('node-prompt-input');
     await window.keyboard.type('A boat at night');
     await window.keyboard.press('Escape');

@@ -1,3 +1,4 @@
+import type { Locator } from 'playwright-core';
 import { afterAll, afterEach, beforeAll, beforeEach } from 'vitest';
 import {
   type Application,
@@ -21,14 +22,19 @@ interface Options {
   prepare?(profile: Profile): void;
 }
 
+interface Running {
+  profile: Profile;
+  application: Application;
+  providers: ProviderSandbox;
+  find(testId: string): Locator;
+}
+
 /** Runs the application for the tests of a file. A test that closes it must assign a new one. */
 export function runApplication(options: Options = {}) {
   const { isShared, isSignedIn, isNewcomer, hasProviders, prepare } = options;
-  const running = {} as {
-    profile: Profile;
-    application: Application;
-    providers: ProviderSandbox;
-  };
+  const running = {
+    find: (testId: string) => running.application.window.getByTestId(testId),
+  } as Running;
   const [begin, end] = isShared ? [beforeAll, afterAll] : [beforeEach, afterEach];
   begin(async () => {
     // The lessons start with the sign-up, so newcomers can't use a prepared account.
