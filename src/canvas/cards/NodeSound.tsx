@@ -75,10 +75,9 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
     },
   });
   useSpaceKey(isAlone, () => togglePlay(audio.current));
-  /** What somebody starts with the player goes on when the pointer leaves. */
+  /** As its card is selected by this, what somebody starts with the player goes on when the pointer leaves. */
   const pressPlayer = (pressed: HTMLMediaElement) => {
     handlers.onPointerDown();
-    isStartedByHover.current = false;
     if (!isAlone) canvas.select([id]);
     giveKeysTo(pressed);
   };
