@@ -1,9 +1,11 @@
+import { getRequestedAspectRatio } from '../../../shared/models/aspect-ratio.ts';
 import { feedFrom } from '../../../shared/models/node-feed.ts';
 import { repairNode } from '../../../shared/models/repair-node.ts';
 import type { NodePatch, NodeType, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { report } from '../../analytics/report.ts';
 import { connectNodes } from '../../document/changes/connecting.ts';
 import { withRepairedSettings } from '../../document/changes/find-repair.ts';
+import { getNodeFeed } from '../../document/changes/node-feed.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { besideSource, createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
 import { indexNodes } from '../../document/node-index.ts';
@@ -74,9 +76,7 @@ function planNode(
   const created = createConnectedNode(type, source, { side, dropPoint: point }, viewport).node;
   // While it is placed it has its source, which gives a trimmed clip its shape.
   const given = { ...(side === 'right' ? withModelFor(nodeIds, created) : created), ...fields };
-  // The shape that it takes from its source decides how much room its result needs.
-  const shaped = withRepairedSettings(given, indexNodes([...nodes, given]), getActiveModelIds());
-  const { x, y } = placeNewNode(shaped, point);
+  const { x, y } = placeNewNode(inShapeOfResult(given), point);
   const node = { ...given, x, y, parentIds: [] };
   const all = [...nodes, node];
   return {
@@ -84,6 +84,17 @@ function planNode(
     connect: (ids) =>
       side === 'right' ? connectNodes(ids, node.id, all) : connectNodes([node.id], source.id, all),
   };
+}
+
+/** The node in the shape that it takes from its source, which decides how much room its result needs. */
+function inShapeOfResult(node: WorkflowNode) {
+  const index = indexNodes([...canvas.getState().nodes, node]);
+  const shaped = withRepairedSettings(node, index, getActiveModelIds());
+  const { ratio } = getNodeFeed(shaped, index);
+  // Many models keep the shape of a picture by themselves, so none is asked for.
+  return ratio && !getRequestedAspectRatio(shaped)
+    ? { ...shaped, aspectRatio: `${ratio}:1` }
+    : shaped;
 }
 
 /** A new node with a model that takes what these nodes give it: most take no sound, and not all an end frame. */
