@@ -165,21 +165,21 @@ test('a sound that somebody has started goes on, wherever the pointer goes', asy
   const sound = card('sound').locator('audio');
   const place = () => sound.evaluate((media: { currentTime?: number }) => media.currentTime ?? 0);
   await card('sound').getByLabel('Audio waveform').hover();
-  const { width, height } = (await sound.boundingBox())!;
+  const { x, y, width, height } = (await sound.boundingBox())!;
   await page.mouse.move(0, 0);
-  // Played slowly, it lasts as long as the test.
-  const begins = sound.evaluate(`(media) => {
+  await expect.poll(() => isPaused('sound')).toBe(true);
+  // Played slowly, it lasts as long as the test. It begins by itself just before a press on "Play", which pauses it.
+  await sound.evaluate(`(media) => {
     media.playbackRate = 0.1;
-    return new Promise((done) => media.addEventListener('play', () => done(), { once: true }));
+    media.addEventListener('play', () => media.pause(), { once: true });
   }`);
-  await sound.hover({ position: { x: width * 0.07, y: height / 2 } });
-  // It begins by itself just before the press on "Play".
-  await begins;
+  await page.mouse.move(x + width * 0.5, y + height / 2);
+  await expect.poll(() => isPaused('sound')).toBe(false);
   await page.mouse.down();
   await page.mouse.up();
+  await expect.poll(place).toBeGreaterThan(0.2);
   await page.mouse.move(0, 0);
   await select();
-  await expect.poll(place).toBeGreaterThan(0.05);
 
   const heard = await place();
   for (const id of ['done', 'upright', 'several', 'square']) {
