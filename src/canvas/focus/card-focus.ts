@@ -103,7 +103,7 @@ export function giveKeysTo(pressed: Element) {
 }
 
 /** Words that are marked elsewhere would be copied in place of the selected cards. */
-export const unmarkWords = () => document.getSelection()?.removeAllRanges();
+const unmarkWords = () => document.getSelection()?.removeAllRanges();
 
 /** After a choice by keyboard in a panel, the focus goes to the node that came of it. */
 export function continueByKeysAt(id: string) {
