@@ -98,24 +98,36 @@ const TOGETHER_MS = 700;
 /** Placeholders appear after this time, even if some shapes aren't known by then. */
 const SHAPE_PATIENCE_MS = 250;
 
+const TYPES = { image: 'Image', video: 'Video', audio: 'Audio' } as const;
+
+/** A medium on its way to the canvas. */
+interface Comer extends MediaSource {
+  id: string;
+  /** Its node. Until it is loaded, a blank one of the same shape. */
+  node: WorkflowNode;
+  state: 'loading' | 'loaded' | 'added' | 'failed';
+}
+
 /** Loads all media at the same time and adds their nodes. Answers with those that failed. */
 export async function addMedia(
   sources: readonly MediaSource[],
   { arrange, add = (nodes) => [{ kind: 'add', nodes }], isSelected }: AddOptions,
 ) {
-  const types = { image: 'Image', video: 'Video', audio: 'Audio' } as const;
   const { openings } = canvas.getState();
-  /** The nodes, with one of the same shape for each medium that has not arrived. */
-  const nodes = sources.map(({ kind }) => createBlankNode(types[kind], 0, 0));
-  const ids = nodes.map(({ id }) => id);
-  addPendingMedia(sources.map(({ name, kind }, index) => ({ id: ids[index]!, name, kind })));
+  const comers = sources.map((source): Comer => {
+    const node = createBlankNode(TYPES[source.kind], 0, 0);
+    return { ...source, id: node.id, node, state: 'loading' };
+  });
+  addPendingMedia(comers.map(({ id, name, kind }) => ({ id, name, kind })));
   const show = keepInSight();
   // The old selection is cleared, as by a press on the canvas.
   if (isSelected && sources.length > 0) canvas.select([]);
   let selection = canvas.getState().selectedNodeIds;
-  const failed = new Set<string>();
+
   const place = () => {
-    const arranged = arrange(nodes.filter(({ id }) => !failed.has(id)));
+    const arranged = arrange(
+      comers.filter(({ state }) => state !== 'failed').map(({ node }) => node),
+    );
     for (const node of arranged) {
       const { id, x, y } = node;
       const size = { width: getNodeWidth(node), height: getNodeHeight(node) };
@@ -123,12 +135,10 @@ export async function addMedia(
     }
     return arranged;
   };
-  const measuring = sources.map(async ({ measure }, index) => {
-    const resultAspectRatio = await measure?.();
-    const node = nodes[index]!;
-    const isComing = node.id === ids[index];
-    if (!resultAspectRatio || !isComing) return;
-    nodes[index] = { ...node, resultUrl: 'coming', resultAspectRatio };
+  const measuring = comers.map(async (comer) => {
+    const resultAspectRatio = await comer.measure?.();
+    if (!resultAspectRatio || comer.state !== 'loading') return;
+    comer.node = { ...comer.node, resultUrl: 'coming', resultAspectRatio };
   });
   const measured = Promise.all(measuring);
   await Promise.race([measured, pause(SHAPE_PATIENCE_MS)]);
@@ -136,28 +146,26 @@ export async function addMedia(
   if (awaited.length > 0) show(awaited);
   void measured.then(place);
 
-  const ready = new Set<number>();
   let timer: ReturnType<typeof setTimeout> | undefined;
   let isFirst = true;
-  const settle = async () => {
+  const addLoaded = async () => {
     clearTimeout(timer);
-    const arrived = [...ready].sort((a, b) => a - b);
-    const arrivedIds = arrived.map((index) => ids[index]!);
-    if (arrived.length === 0) return;
-    ready.clear();
+    const loaded = comers.filter(({ state }) => state === 'loaded');
+    const [first] = loaded;
+    if (!first) return;
+    for (const comer of loaded) comer.state = 'added';
     // The placeholders are arranged again, with the real sizes and without the failed ones.
     const arranged = place();
     // Another canvas has other nodes, and the places were chosen among those.
     const isExact = isFirst && canvas.getState().openings === openings;
     isFirst = false;
-    const comers = new Set(arrived.map((index) => nodes[index]!.id));
-    const added = arranged.filter(({ id }) => comers.has(id));
-    await changeProjectOfMedium(arrivedIds[0]!, ({ nodes: others }) => {
+    const added = arranged.filter(({ id }) => loaded.some(({ node }) => node.id === id));
+    await changeProjectOfMedium(first.id, ({ nodes: others }) => {
       const missing = added.filter(({ id }) => others.every((other) => other.id !== id));
       if (missing.length === 0) return [];
       return add(isExact ? missing : placeNearby(missing, others), others);
     });
-    removePendingMedia(arrivedIds);
+    removePendingMedia(loaded.map(({ id }) => id));
     const there = canvas.getNodes(arranged.map(({ id }) => id));
     if (there.length > 0) show(arranged.map((node) => canvas.getNode(node.id) ?? node));
     // If the person has selected something else meanwhile, that selection stays.
@@ -167,23 +175,22 @@ export async function addMedia(
   };
 
   const failures: { name: string; reason: string }[] = [];
-  const loading = sources.map(async ({ name, kind, load }, index) => {
-    const id = ids[index]!;
+  const loading = comers.map(async (comer) => {
+    const { id, name, kind, load } = comer;
     try {
       const node = await load((share) => changePendingMedium(id, { share }));
-      if (kind === 'image') await preparePicture(node.resultUrl ?? '', nodes[index]!, isSelected);
-      nodes[index] = node;
-      ready.add(index);
+      if (kind === 'image') await preparePicture(node.resultUrl ?? '', comer.node, isSelected);
+      Object.assign(comer, { node, state: 'loaded' });
       clearTimeout(timer);
-      timer = setTimeout(settle, TOGETHER_MS);
+      timer = setTimeout(addLoaded, TOGETHER_MS);
     } catch (error) {
       console.error(`Upload failed for ${name}:`, error);
       failures.push({ name, reason: messageOf(error) });
-      failed.add(id);
+      comer.state = 'failed';
       removePendingMedia([id]);
     }
   });
   await Promise.all(loading);
-  await settle();
+  await addLoaded();
   return failures;
 }
