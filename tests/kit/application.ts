@@ -115,11 +115,10 @@ export interface Application {
 
 /** Starts the real application on a profile and waits for its window. */
 export async function startApplication(profile: Profile, ...args: string[]): Promise<Application> {
+  const isSignedIn = hasStoredSignIn(profile);
   const application = await startOnce(profile, ...args);
   // Under load, one browser in 300 starts without what it has stored, and has it again after the next start.
-  const stored =
-    hasStoredSignIn(profile) && (await application.window.evaluate('localStorage.length'));
-  if (stored !== 0) return application;
+  if (!isSignedIn || (await application.window.evaluate('localStorage.length'))) return application;
   await application.stop();
   return startOnce(profile, ...args);
 }
