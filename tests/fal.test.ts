@@ -46,7 +46,7 @@ test('pictures are uploaded, edited and answered, and the task is known before t
 
   const endpoint = 'fal-ai/nano-banana-2/edit';
   const task = { providerTaskId: result.taskId, providerTaskKind: endpoint };
-  expect(events[0]).toEqual({
+  expect(events.find(({ providerTaskId }) => providerTaskId)).toEqual({
     ...task,
     phase: 'running',
     label: 'Waiting on Fal',

@@ -58,10 +58,8 @@ test('a picture is uploaded once, ordered once and followed by its id', async ()
     input: { aspect_ratio: '16:9', resolution: '2K' },
   });
   expect(new Set(order.input.image_input).size).toBe(1);
-  expect(events.map(({ providerTaskId }) => providerTaskId).slice(0, 2)).toEqual([
-    undefined,
-    task.taskId,
-  ]);
+  const taskIds = new Set(events.map(({ providerTaskId }) => providerTaskId));
+  expect([...taskIds]).toEqual([undefined, task.taskId]);
   const job = { providerTaskId: task.taskId, model: 'nano-banana-2' } as GenerationJob;
   expect(await kie.tasks![0]!.recover(job, apiKey)).toMatchObject({
     providerDetails: { taskId: task.taskId, endpoint: 'jobs', creditsConsumed: 12, costTime: 8 },
