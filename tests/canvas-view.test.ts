@@ -150,6 +150,13 @@ test('in a low window, an upright picture becomes so small that its panel has ro
   await expect.poll(() => hasPanelBelow('tall')).toBe(true);
 });
 
+test('a new card low in the window has its panel below it, where that of its result will be', async () => {
+  await page.mouse.dblclick(640, 560);
+  await page.getByTestId('context-menu-item-image').click();
+  const [id = ''] = await selected();
+  await expect.poll(() => hasPanelBelow(id)).toBe(true);
+});
+
 test('a view that moves for a new card beside another has room for its panel', async () => {
   const picture = { status: 'success', resultUrl: '/a.png', resultAspectRatio: '3/2' } as const;
   await put(makeNode('source', 'Image', { x: 300, y: 540, ...picture }));

@@ -66,11 +66,11 @@ export function selectAndShowNodes(ids: readonly string[]) {
 export const revealNodes = (nodes: readonly WorkflowNode[], neighbours?: readonly WorkflowNode[]) =>
   flyToShow(nodes, { neighbours });
 
-/** The same for new nodes. Their connectors have to be in sight, too, since most people go on with them. */
+/** The same for new nodes, with all that people go on with: their controls and the connectors beside them. */
 export const revealNewNodes = (
   nodes: readonly WorkflowNode[],
   neighbours?: readonly WorkflowNode[],
-) => flyToShow(nodes, { neighbours, needs: 'connectors' });
+) => flyToShow(nodes, { neighbours, needs: 'all' });
 
 function flyToShow(nodes: readonly WorkflowNode[], wishes: Wishes) {
   const viewport = flightTarget();
@@ -137,7 +137,7 @@ export function keepInSight() {
   return (nodes: readonly WorkflowNode[]) => {
     const viewport = flightTarget();
     if (viewport !== now) return;
-    now = viewThatShows(nodes, before, { needs: 'connectors' });
+    now = viewThatShows(nodes, before, { needs: 'all' });
     if (now !== viewport) flyTo(now);
   };
 }
@@ -157,10 +157,10 @@ export function followNodes(nodes: readonly WorkflowNode[]) {
 
 interface Wishes {
   /**
-   * What has to be in sight: the cards alone, with the connectors beside them, or with their controls. These are the
-   * toolbar above several cards, and the panel below a single one.
+   * What has to be in sight: the cards alone, or with their controls, which are the toolbar above several cards and
+   * the panel below a single one, or also with the connectors beside them.
    */
-  needs?: 'cards' | 'connectors' | 'controls';
+  needs?: 'cards' | 'controls' | 'all';
   neighbours?: readonly WorkflowNode[];
 }
 
@@ -179,9 +179,9 @@ function viewThatShows(
   const below = nodes.length === 1 && nodes.every(hasPromptPanel) ? roomForPanel(room) : 0;
   const shown = boxOnScreen(nodes, viewport);
   const cards = grow(shown, NAME_ROOM);
-  const connectors = withConnectors(cards, visible);
   const controls = beginningOf(grow(shown, above, below), visible);
-  if (isWithin({ cards, connectors, controls }[needs], visible)) return viewport;
+  const all = withConnectors(controls, visible);
+  if (isWithin({ cards, controls, all }[needs], visible)) return viewport;
 
   const view = fitsInto(grow(shown, above), visible)
     ? viewport
