@@ -8,7 +8,7 @@ import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import type { NodePatch } from '../shared/workflow-node.ts';
 import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
-import { clipPath } from './fixtures/pictures.ts';
+import { clipPath, picturePath, soundPath } from './fixtures/pictures.ts';
 import { addCard } from './kit/add-card.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
@@ -180,6 +180,32 @@ test('a double click on the selected clip opens the viewer alone, whose keys go 
   expect(await isMuted()).toBe(!before);
   await window.keyboard.press('Escape');
   await find('media-viewer').waitFor({ state: 'detached' });
+});
+
+test('a sound goes on while a picture is looked at', async () => {
+  const { window } = running.application;
+  await openNewCanvas(window);
+  await pasteNodes(
+    running,
+    makeNode('rain', 'Audio', { status: 'success', resultUrl: soundPath('rain') }),
+    makeNode('lake', 'Image', {
+      status: 'success',
+      resultUrl: picturePath('lake', 640, 360),
+      x: 600,
+    }),
+  );
+  const [rain, lake] = [find('canvas-node').first(), find('canvas-node').last()];
+  await rain.click({ position: { x: 60, y: 90 } });
+  const sound = rain.locator('audio');
+  await sound.evaluate('(media) => { media.loop = true; }');
+  await window.keyboard.press('Space');
+  await lake.dblclick({ position: { x: 60, y: 60 } });
+  await find('media-viewer').waitFor();
+  const isPaused = () => sound.evaluate(({ paused }: { paused: boolean }) => paused);
+  expect(await isPaused()).toBe(false);
+  await window.keyboard.press('Escape');
+  await find('media-viewer').waitFor({ state: 'detached' });
+  expect(await isPaused()).toBe(false);
 });
 
 test('looking through several cards leaves each at the take that was chosen for it', async () => {

@@ -8,7 +8,10 @@ const recordingsIn = (place: ParentNode) => [
 export const findHeard = () =>
   recordingsIn(document).find((recording) => !recording.paused && !recording.muted);
 
-/** Whichever recording is started pauses the others. Behind the media viewer, none on the canvas plays. */
+/**
+ * Whichever recording is started pauses the others. Behind the media viewer, no clip plays on the canvas, and no
+ * sound begins.
+ */
 export function letOneSound(surface: HTMLElement) {
   const onPlay = ({ target }: Event) => {
     const started = target as HTMLMediaElement;
@@ -21,7 +24,7 @@ export function letOneSound(surface: HTMLElement) {
     }
   };
   const unsubscribe = useOpenView.subscribe(({ media }) => {
-    if (media) for (const recording of recordingsIn(surface)) recording.pause();
+    if (media) for (const clip of surface.querySelectorAll('video')) clip.pause();
   });
   // This event doesn't bubble.
   document.addEventListener('play', onPlay, { capture: true });
