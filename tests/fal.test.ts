@@ -81,6 +81,15 @@ test('an automatic shape is that of the picture, also where a size is ordered', 
   expect(notes?.input).toMatchObject({ image_size: 'landscape_16_9' });
 });
 
+test('where no shape is ordered, the answer has that of the picture', async () => {
+  const upright = dataUrl('image/png', await drawPng(180, 320));
+  const order = { ...image, modelId: 'fal-seedream-5-pro', imageBase64Array: [upright] };
+  const { resultUrls } = await generateFalImage(order);
+  const answer = await (await fetch(resultUrls[0]!)).arrayBuffer();
+  const { width, height } = await sharp(answer).metadata();
+  expect(width / height).toBeCloseTo(9 / 16, 1);
+});
+
 test('a video to edit is uploaded once, though it is named twice', async () => {
   const clip = dataUrl('video/mp4', 'not a film');
   await sandbox.addFault(SUBMIT, { status: 422, message: 'Not a film' });

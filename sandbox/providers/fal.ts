@@ -7,6 +7,7 @@ import {
   type MediaStudio,
   pictureSize,
   type ReadOrderState,
+  shapeOf,
 } from './studio.ts';
 
 interface Task {
@@ -73,15 +74,18 @@ export function standInForFal(studio: MediaStudio): ProviderStandIn {
     }
   }
 
-  function order(endpoint: string, input: Fields) {
+  async function order(endpoint: string, input: Fields) {
     const { aspect_ratio, image_size, resolution, num_images, duration } = input;
     const caption = { model: endpoint, prompt: String(input.prompt ?? '') };
     const sources = studio.sourcesIn(input);
+    const asked = aspect_ratio ?? IMAGE_SIZES[String(image_size)] ?? image_size;
+    // Where nobody asks for a shape, the result has that of the first picture.
+    const isOpen = asked === undefined || String(asked).startsWith('auto');
+    const ratio = isOpen && sources[0] ? await shapeOf(sources[0]) : asked;
     if (num_images === undefined) {
       const seconds = Number.parseFloat(String(duration)) || 5;
-      return studio.film(caption, clipSize(aspect_ratio, resolution), seconds, sources);
+      return studio.film(caption, clipSize(ratio, resolution), seconds, sources);
     }
-    const ratio = aspect_ratio ?? IMAGE_SIZES[String(image_size)] ?? image_size;
     return studio.paint(caption, pictureSize(ratio, resolution), Number(num_images), sources);
   }
 
@@ -93,7 +97,7 @@ export function standInForFal(studio: MediaStudio): ProviderStandIn {
     refuseValues(endpoint, input);
     refuseChange(input);
     const id = randomUUID();
-    tasks.set(id, { endpoint, order: order(endpoint, input), wasSeen: false });
+    tasks.set(id, { endpoint, order: await order(endpoint, input), wasSeen: false });
     return { status: 'IN_QUEUE', request_id: id, queue_position: 0 };
   }
 

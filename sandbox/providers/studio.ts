@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import sharp from 'sharp';
 import { openClips } from '../gateway/clips.ts';
 import { type Caption, drawPicture } from '../gateway/pictures.ts';
 import type { Size } from '../gateway/scene.ts';
@@ -132,6 +133,14 @@ export const addressOf = (call: Call, path: string) => `http://${call.header('ho
 function ratioOf(text: unknown, otherwise: number) {
   const [width, height] = String(text).split(/[:x]/).map(Number);
   return width && height ? width / height : otherwise;
+}
+
+/** The shape of a picture as it is seen, such as "3024x4032". Undefined for clips. */
+export async function shapeOf(picture: Buffer) {
+  const read = await sharp(picture)
+    .metadata()
+    .catch(() => undefined);
+  return read && `${read.autoOrient.width}x${read.autoOrient.height}`;
 }
 
 const even = (length: number) => Math.max(16, Math.round(length / 2) * 2);
