@@ -15,15 +15,23 @@ const boxesOf = (count: number, point: { x: number; y: number }) => {
   return placed.map((node) => getNodeBox(node, indexNodes(placed)));
 };
 
-test.each([2, 3, 4, 30])('%i pictures lie side by side, none upon another', (count) => {
+test.each([
+  { count: 2, zoom: 1 },
+  { count: 3, zoom: 1 },
+  { count: 4, zoom: 0.9 },
+  { count: 20, zoom: 0.5 },
+  { count: 30, zoom: 0.35 },
+])('$count pictures lie side by side, and a view at $zoom shows them all', ({ count, zoom }) => {
   const boxes = boxesOf(count, { x: 700, y: 450 });
   const meeting = boxes.filter((box, i) =>
     boxes.slice(0, i).some((other) => boxesMeet(box, other)),
   );
   expect(meeting).toEqual([]);
-  const left = Math.min(...boxes.map((box) => box.left));
-  const right = Math.max(...boxes.map((box) => box.right));
-  expect(right - left).toBeLessThan(count === 30 ? 2400 : 1400);
+  const width =
+    Math.max(...boxes.map(({ right }) => right)) - Math.min(...boxes.map(({ left }) => left));
+  const height =
+    Math.max(...boxes.map(({ bottom }) => bottom)) - Math.min(...boxes.map(({ top }) => top));
+  expect(Math.min(1400 / width, 900 / height)).toBeGreaterThanOrEqual(zoom);
 });
 
 test('a picture that is dropped at the edge stands in sight, and so does its name', () => {

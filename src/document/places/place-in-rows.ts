@@ -2,6 +2,7 @@ import { clamp } from '../../../shared/clamp.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { getNodeHeight, getNodeWidth } from './node-size.ts';
 import type { Box, CanvasPoint } from './points.ts';
+import type { Size } from './viewport.ts';
 
 const GAP = 24;
 /** The distance between two rows, with room for the titles of the lower one. */
@@ -16,10 +17,10 @@ const NAME_INSET = 32;
  */
 export function placeInRows(nodes: readonly WorkflowNode[], { x, y }: CanvasPoint, visible: Box) {
   const sizes = nodes.map((node) => ({ width: getNodeWidth(node), height: getNodeHeight(node) }));
-  const columns = countColumns(
-    sizes.map(({ width }) => width),
-    visible.right - visible.left - 2 * INSET,
-  );
+  const columns = countColumns(sizes, {
+    width: visible.right - visible.left - 2 * INSET,
+    height: visible.bottom - visible.top - NAME_INSET - INSET,
+  });
   const widths = sizes.slice(0, columns).map((_, column) =>
     largest(
       sizes.filter((_, i) => i % columns === column),
@@ -43,11 +44,21 @@ export function placeInRows(nodes: readonly WorkflowNode[], { x, y }: CanvasPoin
   });
 }
 
-/** The number of columns: as many as fit, but at least as many as there are rows. */
-function countColumns(widths: readonly number[], room: number) {
-  if (lengthOf(widths, GAP) <= room) return widths.length;
-  const fitting = Math.floor((room + GAP) / (Math.max(...widths) + GAP));
-  return Math.max(fitting, Math.ceil(Math.sqrt(widths.length)));
+/** The number of columns: as many as fit, or more where the view then shows all rows at a larger zoom. */
+function countColumns(sizes: readonly Size[], room: Size) {
+  const widths = sizes.map(({ width }) => width);
+  if (lengthOf(widths, GAP) <= room.width) return sizes.length;
+  const column = Math.max(...widths) + GAP;
+  const row = largest(sizes, 'height') + ROW_GAP;
+  const zoomFor = (columns: number) =>
+    Math.min(
+      room.width / (columns * column),
+      room.height / (Math.ceil(sizes.length / columns) * row),
+    );
+  let best = Math.max(1, Math.floor((room.width + GAP) / column));
+  for (let columns = best + 1; columns <= sizes.length; columns += 1)
+    if (zoomFor(columns) > zoomFor(best)) best = columns;
+  return best;
 }
 
 const largest = <Side extends string>(sizes: readonly Record<Side, number>[], side: Side) =>
