@@ -20,7 +20,7 @@ test.each([
   { count: 3, zoom: 1 },
   { count: 4, zoom: 0.9 },
   { count: 20, zoom: 0.5 },
-  { count: 30, zoom: 0.35 },
+  { count: 30, zoom: 0.3 },
 ])('$count pictures lie side by side, and a view at $zoom shows them all', ({ count, zoom }) => {
   const boxes = boxesOf(count, { x: 700, y: 450 });
   const meeting = boxes.filter((box, i) =>
@@ -32,6 +32,8 @@ test.each([
   const height =
     Math.max(...boxes.map(({ bottom }) => bottom)) - Math.min(...boxes.map(({ top }) => top));
   expect(Math.min(1400 / width, 900 / height)).toBeGreaterThanOrEqual(zoom);
+  // No row ends out of sight, however many there are.
+  expect(width).toBeLessThan(2 * 1400);
 });
 
 test('a picture that is dropped at the edge stands in sight, and so does its name', () => {

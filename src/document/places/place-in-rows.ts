@@ -10,6 +10,8 @@ const ROW_GAP = 50;
 /** The least distance to the edges of the window. Above a node, its title needs more room. */
 const INSET = 12;
 const NAME_INSET = 32;
+/** The view zooms out to half for what is added. Rows that are longer would end out of sight. */
+const MOST_OUT = 2;
 
 /**
  * Places new nodes in a row around a point, inside the visible area. If they don't fit into one row,
@@ -56,7 +58,8 @@ function countColumns(sizes: readonly Size[], room: Size) {
       room.height / (Math.ceil(sizes.length / columns) * row),
     );
   let best = Math.max(1, Math.floor((room.width + GAP) / column));
-  for (let columns = best + 1; columns <= sizes.length; columns += 1)
+  const most = Math.min(sizes.length, Math.floor((room.width * MOST_OUT) / column));
+  for (let columns = best + 1; columns <= most; columns += 1)
     if (zoomFor(columns) > zoomFor(best)) best = columns;
   return best;
 }
