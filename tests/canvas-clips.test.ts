@@ -5,7 +5,7 @@ import { film, record, tone } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { openCanvas } from './kit/open-canvas.ts';
 
-const { page, reset, card, isPaused, node, select, patch } = await openCanvas(
+const { page, reset, card, isPaused, node, select, patch, view, setView } = await openCanvas(
   'canvas=clips&view=20,40,0.55',
   { viewport: { width: 1440, height: 900 }, reducedMotion: 'no-preference' },
 );
@@ -134,6 +134,20 @@ test('after a press on its player, the keys still mean the card, unless the clip
   );
   await page.evaluate('document.exitFullscreen()');
   await expect.poll(isFocused).toBe(false);
+});
+
+test('a press on a player moves no view, however much of the clip is out of sight', async () => {
+  const before = await view();
+  const above = { x: -600, y: -1240, zoom: 2 };
+  await setView(above);
+  await select('upright');
+  const clip = card('upright').locator('video[controls]');
+  const { height } = (await clip.boundingBox())!;
+  await page.keyboard.press('Shift');
+  await clip.click({ position: { x: 44, y: height - 90 } });
+  await expect.poll(() => isPaused('upright')).toBe(false);
+  expect(await view()).toEqual(above);
+  await setView(before);
 });
 
 test('a clip that was started ends with the selection of its card, which then offers to start it again', async () => {

@@ -146,6 +146,10 @@ export function keepFocus(element: HTMLElement) {
     reachedCardId = undefined;
     element.removeAttribute('data-led-by-keys');
   };
+  // The browser's player keeps a press on its controls to itself. Only the focus that it gets tells of that.
+  const onFocus = ({ target }: FocusEvent) => {
+    if ((target as Element).matches(':is(video, audio):active')) onPress();
+  };
   const onLeave = () => {
     focusedBeforeLeaving = document.activeElement;
   };
@@ -167,6 +171,7 @@ export function keepFocus(element: HTMLElement) {
   element.setAttribute('aria-description', KEYS);
   const forgetKeys = () => element.removeAttribute('aria-description');
   element.addEventListener('focusout', forgetKeys, { once: true, signal });
+  element.addEventListener('focusin', onFocus, { signal });
   element.addEventListener('focusin', follow, { signal });
   element.addEventListener('focusin', showControl, { signal });
   const unsubscribe = canvas.subscribe(({ openings, selectedNodeIds, title, viewport }, before) => {
