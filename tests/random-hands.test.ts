@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core';
 import { beforeAll, describe, expect, test } from 'vitest';
+import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { canvases } from './fixtures/canvases.ts';
 import { openCanvas } from './kit/open-canvas.ts';
 import { openProject } from './kit/open-project.ts';
@@ -25,9 +26,11 @@ function chooseScene(seed: number) {
   const { empty: _, pictures: __, ...scenes } = canvases;
   const name = random.pick(Object.keys(scenes) as (keyof typeof scenes)[]);
   const zoom = random.pick([0.4, 1, 2]);
-  const x = Math.round(random.between(-800, 100) * zoom);
-  const y = Math.round(random.between(-500, 100) * zoom);
   const size = random.pick(WINDOWS);
+  const card = random.pick<WorkflowNode>(canvases[name]());
+  // Some card is near the window's middle.
+  const x = Math.round(size.width * random.between(0.2, 0.6) - card.x * zoom);
+  const y = Math.round(size.height * random.between(0.2, 0.6) - card.y * zoom);
   const title = `Seed ${seed}: ${name} at ${zoom * 100} %, ${size.width} × ${size.height}`;
   return { name, size, x, y, zoom, title };
 }

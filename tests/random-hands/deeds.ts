@@ -5,9 +5,9 @@ import { keyDeeds } from './key-deeds.ts';
 import { mediaDeeds } from './media-deeds.ts';
 import { panelDeeds } from './panel-deeds.ts';
 import { plainDeeds } from './plain-deeds.ts';
+import { undoingOf } from './undo-deeds.ts';
 
-/** What people do on a canvas, each with what they expect of it. Undefined if there is no occasion now. */
-export const deeds: Deeds = {
+const plain: Deeds = {
   ...plainDeeds,
   ...keyDeeds,
   ...groupDeeds,
@@ -15,3 +15,6 @@ export const deeds: Deeds = {
   ...mediaDeeds,
   ...panelDeeds,
 };
+
+/** What people do on a canvas, each with what they expect of it. Undefined if there is no occasion now. */
+export const deeds: Deeds = { ...plain, ...undoingOf(plain) };

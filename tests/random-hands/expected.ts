@@ -28,7 +28,9 @@ export interface Expected {
 
 /** The rounding of places that are neither whole pixels nor whole units. */
 const NEAR = 1.5;
-const widthOf = ({ box }: SeenCard, { view }: Seen) => (box.right - box.left) / view.zoom;
+/** In units of the canvas. */
+export const widthOf = ({ box }: SeenCard, { view }: Seen) =>
+  Math.round((box.right - box.left) / view.zoom);
 const isNear = (a: Point, b: Point) => Math.hypot(a.x - b.x, a.y - b.y) <= NEAR;
 
 /** Tells where the window shows something else than was expected. */
@@ -50,7 +52,7 @@ export function compare(before: Seen, after: Seen, expected: Expected) {
     const place = { x: card.x + way.x, y: card.y + way.y };
     if (now && !isNear(now, place) && !arranged.includes(id))
       faults.push(`${id} is at ${tell(now)} instead of ${tell(place)}`);
-    const wider = now ? Math.round(widthOf(now, after) - widthOf(card, before)) : 0;
+    const wider = now ? widthOf(now, after) - widthOf(card, before) : 0;
     if (Math.abs(wider) > NEAR && !resized.includes(id)) faults.push(`${id} is wider by ${wider}`);
   }
 
@@ -66,11 +68,13 @@ export function compare(before: Seen, after: Seen, expected: Expected) {
   }
   if (expected.prompt !== undefined && after.prompt !== expected.prompt)
     faults.push(`the prompt is "${after.prompt}" instead of "${expected.prompt}"`);
+  const chosen = selectedIn(after);
   const groups = expected.groups ?? before.groups;
-  if (`${after.groups}` !== `${groups}` && gone.length === 0)
+  // A group that is selected with other cards has no frame of its own.
+  const mayLackFrame = [before, after].some((seen) => selectedIn(seen).length > 2);
+  if (`${after.groups}` !== `${groups}` && gone.length === 0 && !mayLackFrame)
     faults.push(`the groups are "${after.groups}" instead of "${groups}"`);
 
-  const chosen = selectedIn(after);
   if (after.playing.length > 1) faults.push(`${after.playing.join(' and ')} play at once`);
   for (const id of after.playing) {
     // The player of a sound appears under the pointer, so people can stop it there.

@@ -23,6 +23,23 @@ async function aimAtName({ page, before }: Moment) {
 
 /** Groups, and the frame around several cards. */
 export const groupDeeds: Deeds = {
+  async frame(moment) {
+    const { before } = moment;
+    const [from, to] = [await aimAtCanvas(moment, EDGE), await aimAtCanvas(moment, EDGE)];
+    if (!from || !to || Math.hypot(to.x - from.x, to.y - from.y) < EDGE) return undefined;
+    const [left, right] = [Math.min(from.x, to.x), Math.max(from.x, to.x)];
+    const [top, bottom] = [Math.min(from.y, to.y), Math.max(from.y, to.y)];
+    const touched = Object.keys(before.cards).filter((id) => {
+      const { box } = before.cards[id]!;
+      return box.left < right && box.right > left && box.top < bottom && box.bottom > top;
+    });
+    return {
+      told: `draws a frame from ${from.x}, ${from.y} to ${to.x}, ${to.y}`,
+      expected: { selected: touched },
+      act: () => drag(moment, from, to),
+    };
+  },
+
   async group(moment) {
     const { page, before } = moment;
     const [one, other] = [await aimAtCard(moment), await aimAtCard(moment)];

@@ -129,8 +129,9 @@ export const mediaDeeds: Deeds = {
     const hasViewer = await page.getByTestId('toolbar-history').isVisible();
     if (!hasViewer || !aim?.spot.on.match(/img|clip|video/)) return undefined;
     const { id, spot, told } = aim;
-    // The pictures that a card is made from belong to other cards.
-    if (await isReachedAt(page, '[data-input-id]', spot)) return undefined;
+    // A button may appear under the pointer, and the pictures that a card is made from belong to other cards.
+    await page.waitForTimeout(PAUSE_MS);
+    if (await isReachedAt(page, 'button, [data-input-id]', spot)) return undefined;
     // Until it is cut, a trim shows the clip of another card.
     if (!isAllInSight(before, id) || before.cards[id]?.type.endsWith('Trim')) return undefined;
     return {

@@ -54,7 +54,7 @@ export function seeCanvas() {
     ),
     prompt: document.querySelector('[data-testid="node-prompt-input"]')?.textContent,
     playing: [...document.querySelectorAll('video, audio')]
-      .filter((player) => !player.paused)
+      .filter((player) => !player.paused && !player.muted)
       .map((player) => player.closest('[data-testid="canvas-node"]')?.dataset.nodeId),
     hovered: document.querySelector('[data-testid="canvas-node"]:hover')?.dataset.nodeId,
     keys: { owner, keeper },

@@ -9,9 +9,8 @@ import {
   type Moment,
 } from './aim.ts';
 import { carry } from './drag.ts';
-import type { Expected } from './expected.ts';
 import { isOnTop } from './page-side.js';
-import { findPlace, see, selectedIn } from './seen.ts';
+import { findPlace, selectedIn } from './seen.ts';
 
 /** What of a card people take hold of beside its middle. */
 const HANDLES = ['node-title', 'node-result-counter', 'reference-edit', 'generation-loader'];
@@ -22,8 +21,8 @@ async function drag(moment: Moment): Promise<Deed | undefined> {
   const { page, before, random } = moment;
   if (!aim || !end) return undefined;
   const { id } = aim;
-  // Several selected cards are carried together.
-  if (before.cards[id]?.isSelected && selectedIn(before).length > 1) return undefined;
+  // Selected cards are carried together.
+  const ids = before.cards[id]?.isSelected ? selectedIn(before) : [id];
   const handle = random.pick(HANDLES);
   const held = random.chance(0.5) ? await findPlace(page, id, handle) : undefined;
   const isHeldInside = held && isOffEdges(held, before);
@@ -32,7 +31,7 @@ async function drag(moment: Moment): Promise<Deed | undefined> {
   return (
     carrying && {
       told: `drags ${isHeldInside ? `${id} by its ${handle}` : aim.told} to ${end.x}, ${end.y}`,
-      expected: { selected: [id], moved: { ids: [id], ...carrying.way } },
+      expected: { selected: ids, moved: { ids, ...carrying.way } },
       act: carrying.act,
     }
   );
@@ -51,24 +50,7 @@ export const plainDeeds: Deeds = {
     };
   },
 
-  drag: (moment) => drag(moment),
-
-  async dragAndUndo(moment) {
-    const deed = await drag(moment);
-    if (!deed) return undefined;
-    const { page } = moment;
-    return {
-      told: `${deed.told}, and presses Ctrl+Z`,
-      async expected() {
-        const isRefused = await page.getByText('Undo and Redo wait while').isVisible();
-        return isRefused ? (deed.expected as Expected) : {};
-      },
-      async act() {
-        await deed.act();
-        await page.keyboard.press('Control+z');
-      },
-    };
-  },
+  drag,
 
   async leave(moment) {
     const spot = await aimAtCanvas(moment);
@@ -108,27 +90,6 @@ export const plainDeeds: Deeds = {
       async act() {
         await page.mouse.click(spot.x, spot.y);
         await page.keyboard.press('Control+d');
-      },
-    };
-  },
-
-  async deleteAndUndo(moment) {
-    const aim = await aimAtCard(moment);
-    if (!aim || !isAllInSight(moment.before, aim.id)) return undefined;
-    const { id, spot, told } = aim;
-    const { page } = moment;
-    return {
-      told: `presses ${told}, Delete and Ctrl+Z`,
-      async expected({ cards }) {
-        const isRefused = await page.getByText('Undo and Redo wait while').isVisible();
-        return { gone: isRefused && !cards[id] ? [id] : [], mayViewMove: true };
-      },
-      async act() {
-        await page.mouse.click(spot.x, spot.y);
-        await page.keyboard.press('Delete');
-        const { cards } = await see(page);
-        if (cards[id]) throw new Error(`Delete left ${id} where it was`);
-        await page.keyboard.press('Control+z');
       },
     };
   },

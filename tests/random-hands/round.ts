@@ -3,7 +3,7 @@ import { messageOf } from '../../shared/failure.ts';
 import { createRandom } from '../kit/random.ts';
 import { deeds } from './deeds.ts';
 import { compare } from './expected.ts';
-import { see } from './seen.ts';
+import { type Seen, see } from './seen.ts';
 
 /** Longer than a double click, so that two deeds at the same spot aren't taken for one. */
 const BREATH_MS = 350;
@@ -14,14 +14,18 @@ export async function playRound(page: Page, seed: number, length = 15) {
   const story: string[] = [];
   const faults: string[] = [];
   const names = Object.keys(deeds);
+  const errors: string[] = [];
+  const onError = ({ message }: Error) => errors.push(`an error of the page: ${message}`);
+  page.on('pageerror', onError);
   for (let tries = 0; story.length < length && tries < length * 3; tries += 1) {
     const before = await see(page);
     const deed = await deeds[random.pick(names)]?.({ page, random, before });
     if (!deed) continue;
     let wrong: string[];
+    let after: Seen | undefined;
     try {
       await deed.act();
-      const after = await see(page);
+      after = await see(page);
       const { expected } = deed;
       wrong = compare(
         before,
@@ -31,10 +35,12 @@ export async function playRound(page: Page, seed: number, length = 15) {
     } catch (error) {
       wrong = [messageOf(error).split('\nCall log')[0] as string];
     }
+    wrong.push(...errors.splice(0));
     story.push(`${story.length + 1}. ${deed.told}${wrong.map((fault) => ` ✗ ${fault}`).join('')}`);
     faults.push(...wrong.map((fault) => `${deed.told}: ${fault}`));
-    if ((await see(page)).isCovered) await page.keyboard.press('Escape');
+    if ((after ?? (await see(page))).isCovered) await page.keyboard.press('Escape');
     await page.waitForTimeout(BREATH_MS);
   }
+  page.off('pageerror', onError);
   return { story, faults };
 }

@@ -27,7 +27,7 @@ export interface Seen {
   groups: string[];
   /** In the panel of the selected card. */
   prompt?: string;
-  /** The cards whose clip or sound plays. */
+  /** The cards whose clip or sound is heard. */
   playing: string[];
   /** The card under the pointer. */
   hovered?: string;
