@@ -140,6 +140,24 @@ test.each([
   },
 );
 
+test('a picture between the buttons at the lower edge stays there when it is made again', async () => {
+  await page.evaluate(`{
+    const corner = document.createElement('div');
+    corner.dataset.canvasOverlay = '';
+    corner.style.cssText = 'position: fixed; bottom: 0; width: 80px; height: 64px';
+    document.body.append(corner);
+  }`);
+  onTestFinished(() => page.evaluate('document.querySelector("[data-canvas-overlay]").remove()'));
+  const result = { status: 'success', resultUrl: '/a.png', resultAspectRatio: '2/3' } as const;
+  await put(makeNode('tall', 'Image', { x: 400, y: 235, aspectRatio: '2:3', ...result }));
+  const before = await view();
+  await patchWithoutUndo('tall', { status: 'loading' });
+  await page.waitForTimeout(500);
+  await patchWithoutUndo('tall', result);
+  await page.waitForTimeout(500);
+  expect(await view()).toEqual(before);
+});
+
 test('in a low window, an upright picture becomes so small that its panel has room below it', async () => {
   onTestFinished(() => page.setViewportSize(WINDOW));
   await page.setViewportSize({ width: 1100, height: 640 });

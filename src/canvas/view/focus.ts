@@ -181,7 +181,9 @@ function viewThatShows(
   const cards = grow(shown, NAME_ROOM);
   const controls = beginningOf(grow(shown, above, below), visible);
   const all = withConnectors(controls, visible);
-  if (isWithin({ cards, controls, all }[needs], visible)) return viewport;
+  const isInSight =
+    needs === 'cards' ? isUncovered(cards, room) : isWithin({ controls, all }[needs], visible);
+  if (isInSight) return viewport;
 
   const view = fitsInto(grow(shown, above), visible)
     ? viewport
@@ -250,6 +252,10 @@ const isWithin = (box: Box, area: Box) =>
   box.top >= area.top &&
   box.right <= area.right &&
   box.bottom <= area.bottom;
+
+/** Whether all of a box can be seen. It may lie between the buttons at the window's lower edge. */
+const isUncovered = (box: Box, { surface, overlays }: Room) =>
+  isWithin(box, surface) && !overlays.some((overlay) => boxesMeet(overlay, box));
 
 const fitsInto = (box: Box, { left, top, right, bottom }: Box) =>
   box.right - box.left <= right - left && box.bottom - box.top <= bottom - top;
