@@ -62,13 +62,14 @@ export async function playRound(seed: number, window: PlayedWindow, length = 25)
       complain(round, 'stuck', `${name}: ${messageOf(error)}`);
     });
     if (round.findings.length > 0) break;
-    if (told === undefined) {
+    const hasBegun = (await window.look()).steps !== seen.steps;
+    if (told === undefined && !hasBegun) {
       await window.call('select', selected);
       round.seen = seen;
       continue;
     }
     round.done += 1;
-    round.story.push(`${round.done}. ${told}`);
+    round.story.push(`${round.done}. ${told ?? `begins “${name}”, and leaves it`}`);
     await checkOrders(round);
     await look(round);
   }
