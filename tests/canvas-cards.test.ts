@@ -176,18 +176,24 @@ test('dragging the corner changes the width in one step and moves nothing', asyn
   expect(await page.evaluate('canvas.getState().history.past.length')).toBe(1);
 });
 
-test('leafing through pictures wraps around', async () => {
+test('whoever points at the number of results sees the arrows, and leafing through them wraps around', async () => {
   await open('states', '-1080,40,1');
   const stack = card('image-stack');
+  const counter = `[data-node-id="image-stack"] [data-testid="node-result-counter"]`;
+  const opacity = () =>
+    page.evaluate(`getComputedStyle(document.querySelector('${counter}').parentElement).opacity`);
+  expect(await opacity()).toBe('0');
+  await stack.getByTitle('4 results').hover();
+  await expect.poll(opacity).toBe('1');
   await stack.getByTestId('canvas-node-card').click();
-  for (const [title, counter] of [
+  for (const [title, place] of [
     ['Next image', '3 / 4'],
     ['Next image', '4 / 4'],
     ['Next image', '1 / 4'],
     ['Previous image', '4 / 4'],
   ] as const) {
     await stack.getByTitle(title).click();
-    await expect.poll(() => stack.getByTestId('node-result-counter').innerText()).toBe(counter);
+    await expect.poll(() => stack.getByTestId('node-result-counter').innerText()).toBe(place);
   }
   expect((await node('image-stack'))?.carouselIndex).toBe(3);
 });
