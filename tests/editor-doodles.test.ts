@@ -376,6 +376,18 @@ test('a text takes on a colour while it is picked, in one step, and is written a
   expect(await objects()).toMatchObject([{ text: 'Lake', size: 'medium' }]);
 });
 
+test('whoever writes past the edge of the picture learns how a new line begins', async () => {
+  await openEditor();
+  const hint = page.getByText('Shift+Enter begins a new line').first();
+  await tool('text');
+  await drag([0.7, 0.3]);
+  await page.keyboard.type('Lanterns');
+  await expect.poll(() => hint.isVisible()).toBe(false);
+  await page.keyboard.type(' on the quiet lake'.repeat(4));
+  await expect.poll(() => hint.isVisible()).toBe(true);
+  await key('Escape');
+});
+
 test('the vector eraser takes whole strokes, once it is lifted', async () => {
   await openEditor();
   await drag(...HOOK);

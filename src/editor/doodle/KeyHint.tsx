@@ -1,11 +1,19 @@
 import { useSpokenNews } from '../../ui/spoken-news.tsx';
+import { useEditor } from '../editor-context.tsx';
 import { PanelNote } from '../ToolPanel.tsx';
 import { type DoodleState, useDoodles } from './doodle-state.ts';
+import { textBeingWritten } from './text-edits.ts';
 
-/** Tells which keys work on the picture, once it has the focus by keyboard. */
+/**
+ * Tells which keys work on the picture, once it has the focus by keyboard. Whoever writes a text as wide as the picture
+ * learns how to go on below, since the rest would be cut off.
+ */
 export function KeyHint({ isErasingPixels = false }) {
+  const editor = useEditor();
   const hint = useDoodles((state) =>
-    hintOf(isErasingPixels ? { ...state, tool: 'point-eraser' } : state),
+    state.textEdit && textBeingWritten(editor, state.textEdit).width >= 1
+      ? 'Shift+Enter begins a new line'
+      : hintOf(isErasingPixels ? { ...state, tool: 'point-eraser' } : state),
   );
   useSpokenNews(hint);
   return hint && <PanelNote>{hint}</PanelNote>;
