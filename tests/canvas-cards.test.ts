@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import type { CanvasName } from './fixtures/canvases.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openCanvas } from './kit/open-canvas.ts';
+import { drag, spotOf } from './kit/pointer.ts';
 import { pressAtOnce } from './kit/press-at-once.ts';
 
 /** Counts by component what React renders; `takeRenders()` gives the counts since the last time. */
@@ -34,7 +35,7 @@ const opened = await openCanvas('canvas=states&view=0,0,1', {
   reducedMotion: 'no-preference',
   initScript: COUNT_RENDERS,
 });
-const { page, card, middleOf, node, select, add, patch, drawn, drag } = opened;
+const { page, card, node, select, add, patch, drawn } = opened;
 
 async function open(canvas: CanvasName, view: string) {
   await opened.open(`canvas=${canvas}&view=${view}`);
@@ -171,7 +172,7 @@ test('dragging the corner changes the width in one step and moves nothing', asyn
   // What its model lacks is chosen for it then.
   await page.getByTestId('node-controls').waitFor();
   const before = await node('image-done');
-  await drag(await middleOf(card('image-done').getByTestId('node-resize-handle')), 100, 0);
+  await drag(page, await spotOf(card('image-done').getByTestId('node-resize-handle')), 100, 0);
   expect(await node('image-done')).toEqual({ ...before, customWidth: 565 });
   expect(await page.evaluate('canvas.getState().history.past.length')).toBe(1);
 });
@@ -240,8 +241,8 @@ test('inputs change places by drag and by arrow key, and their card stays where 
   await select('fed-by-3');
   const before = await node('fed-by-3');
   const handle = (id: string) => card('fed-by-3').locator(`button[data-input-id=${id}]`);
-  const [from, to] = [await middleOf(handle('source-3')), await middleOf(handle('source-1'))];
-  await drag(from, to.x - from.x, to.y - from.y);
+  const [from, to] = [await spotOf(handle('source-3')), await spotOf(handle('source-1'))];
+  await drag(page, from, to.x - from.x, to.y - from.y);
   const parentIds = ['source-3', 'source-2', 'source-1'];
   expect(await node('fed-by-3')).toEqual({ ...before, parentIds });
   await handle('source-3').focus();

@@ -3,12 +3,13 @@ import { PNG } from '../server/testing/media-samples.ts';
 import { buildCanvasClipboardHtml } from '../src/canvas/clipboard/write-html.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openCanvas } from './kit/open-canvas.ts';
+import { drag, spotOf } from './kit/pointer.ts';
 
 /** Slips of the hand: what a click, a drag or a key does to work that was not meant. */
 const opened = await openCanvas('canvas=empty&view=0,0,1', {
   viewport: { width: 1600, height: 900 },
 });
-const { page, middleOf, nodes, selected, view, select, setView, drag } = opened;
+const { page, nodes, selected, view, select, setView } = opened;
 beforeEach(opened.reset);
 
 const parentsOf = async (place: number) => (await nodes())[place]?.parentIds;
@@ -42,11 +43,11 @@ test.each([
     await add('image', 400, 300);
     await add('image', 790, 300);
     await card(0).click({ position: { x: 20, y: 20 } });
-    const plus = await middleOf(page.getByTestId('node-connector-right').first());
+    const plus = await spotOf(page.getByTestId('node-connector-right').first());
     const neighbour = (await card(1).boundingBox())!;
     expect(plus.x).toBeGreaterThan(neighbour.x);
 
-    await drag(plus, 5, 3, heldFor);
+    await drag(page, plus, 5, 3, heldFor);
     await page.getByTestId('context-menu-node-connector').waitFor();
     expect(await parentsOf(1)).toEqual([]);
 
@@ -55,7 +56,7 @@ test.each([
     await page.getByTestId('context-menu-node-connector').waitFor();
 
     await page.keyboard.press('Escape');
-    await drag(plus, 120, 0);
+    await drag(page, plus, 120, 0);
     expect(await parentsOf(1)).toEqual([(await nodes())[0]?.id]);
   },
 );
@@ -123,8 +124,8 @@ test('a connection inside a group can be clicked', async () => {
 test('what can’t be connected says so before the pointer lets go, and stays as it was', async () => {
   await add('text', 300, 200);
   await add('image', 1000, 200);
-  const from = await middleOf(page.getByTestId('node-connector-right').nth(1));
-  const to = await middleOf(card(0));
+  const from = await spotOf(page.getByTestId('node-connector-right').nth(1));
+  const to = await spotOf(card(0));
   await page.mouse.move(from.x, from.y);
   await page.mouse.down();
   await page.mouse.move(to.x, to.y, { steps: 5 });
@@ -134,7 +135,7 @@ test('what can’t be connected says so before the pointer lets go, and stays as
   await page.getByTestId('alert').getByText('This node takes no inputs.').waitFor();
   expect(await parentsOf(0)).toEqual([]);
 
-  const back = await middleOf(page.getByTestId('node-connector-left').nth(1));
+  const back = await spotOf(page.getByTestId('node-connector-left').nth(1));
   await page.mouse.move(back.x, back.y);
   await page.mouse.down();
   await page.mouse.move(to.x, to.y, { steps: 5 });
@@ -148,7 +149,7 @@ test('what can’t be connected says so before the pointer lets go, and stays as
   await page.mouse.move(to.x, to.y, { steps: 5 });
   await page.mouse.up();
   expect(await parentsOf(1)).toEqual([(await nodes())[0]?.id]);
-  await drag(back, to.x - back.x, to.y - back.y);
+  await drag(page, back, to.x - back.x, to.y - back.y);
   await page.getByTestId('alert').getByText('These are connected already.').waitFor();
 });
 
@@ -164,14 +165,14 @@ test('a written text is selected by a click, moved by a drag, and written on by 
   await field().click({ position: words });
   await expect.poll(() => page.locator('[data-selected]').count()).toBe(1);
   const before = (await nodes())[0]!;
-  await drag(await middleOf(field()), 200, 100);
+  await drag(page, await spotOf(field()), 200, 100);
   const after = (await nodes())[0]!;
   expect(after.x).toBeGreaterThan(before.x + 100);
 
   await field().click({ position: words });
   await page.keyboard.type('Look: ');
   await expect.poll(() => field().inputValue()).toBe('Look: A fox in the snow');
-  await drag(await middleOf(field()), 100, 0);
+  await drag(page, await spotOf(field()), 100, 0);
   expect((await nodes())[0]).toMatchObject({ x: after.x, y: after.y });
 
   await page.keyboard.press('Escape');
@@ -256,8 +257,8 @@ test.each([
   const connector = page.locator('[data-node-id="source"][data-side="right"]');
   // The person may have chosen to see the connectors of all cards.
   await connector.evaluate((button) => button.setAttribute('data-shown', 'on-hover'));
-  const from = await middleOf(connector);
-  await drag(from, 900 - from.x, 350 - from.y);
+  const from = await spotOf(connector);
+  await drag(page, from, 900 - from.x, 350 - from.y);
   const fed = (await nodes()).filter(({ parentIds }) => parentIds.includes('source'));
   expect(fed.map(({ id }) => id)).toEqual([given.seen]);
 });
@@ -268,7 +269,7 @@ test('a line from a large selection asks once for each card that it comes to', a
   );
   await opened.add(makeNode('target', 'Text', { x: 900, y: 100 }), ...many);
   await select(...many.map(({ id }) => id));
-  const from = await middleOf(page.getByTestId('selection-connector-right'));
+  const from = await spotOf(page.getByTestId('selection-connector-right'));
   await page.mouse.move(from.x, from.y);
   await page.mouse.down();
   await page.mouse.move(1000, 200, { steps: 5 });
@@ -388,7 +389,7 @@ test('a finger presses no button before it is seen', async () => {
   );
   // What comes in place of the pictures, which are missing, would push the finger's mark away.
   await page.getByTestId('node-picture-lost').waitFor();
-  const { x, y } = await middleOf(page.getByTestId('node-result-next'));
+  const { x, y } = await spotOf(page.getByTestId('node-result-next'));
   const counter = page.getByTestId('node-result-counter');
   const finger = await page.context().newCDPSession(page);
   const tap = async () => {
@@ -420,7 +421,7 @@ test('a picture that arrives after its project is shown when the window is used 
 
 test('a second click on a control that moved away means nothing on the canvas', async () => {
   await add('image', 400, 300);
-  const { x, y } = await middleOf(card(0));
+  const { x, y } = await spotOf(card(0));
   await page.mouse.move(x, y);
   await page.mouse.down();
   await page.mouse.up();
@@ -440,12 +441,12 @@ test('the middle button moves the canvas from a card too, and pastes no marked w
   await page.evaluate(`addEventListener('pointerup', (event) => setTimeout(() => {
     document.title = event.defaultPrevented ? 'taken' : 'free';
   }))`);
-  const from = await middleOf(card(0));
+  const from = await spotOf(card(0));
   await page.mouse.move(from.x, from.y);
   await page.mouse.down({ button: 'middle' });
   await page.mouse.move(from.x + 120, from.y + 40, { steps: 5 });
   await page.mouse.up({ button: 'middle' });
-  expect(await middleOf(card(0))).toEqual({ x: from.x + 120, y: from.y + 40 });
+  expect(await spotOf(card(0))).toEqual({ x: from.x + 120, y: from.y + 40 });
   await expect.poll(() => page.title()).toBe('taken');
   expect(await nodes()).toHaveLength(1);
 });
@@ -537,7 +538,7 @@ test('as soon as no card is in sight, there is a way back', async () => {
   await setView({ x: 1700, y: 0, zoom: 1 });
   await page.getByTestId('back-to-workflow').click();
   await notice.waitFor({ state: 'detached' });
-  expect((await middleOf(card(0))).x).toBeLessThan(1600);
+  expect((await spotOf(card(0))).x).toBeLessThan(1600);
 });
 
 test('the wheel over a long text only scrolls that', async () => {

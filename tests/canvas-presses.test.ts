@@ -2,13 +2,14 @@ import type { Locator } from 'playwright-core';
 import { beforeEach, describe, expect, test } from 'vitest';
 import { makeNode } from './kit/make-node.ts';
 import { openCanvas } from './kit/open-canvas.ts';
+import { drag, spotOf } from './kit/pointer.ts';
 
 /** A press lasts a moment, and the pointer isn't quite steady: whatever is under it has to bear that. */
 const opened = await openCanvas('canvas=clips&view=20,40,0.55', {
   viewport: { width: 1440, height: 900 },
   reducedMotion: 'no-preference',
 });
-const { page, card, spotOf, isPaused, select, selected } = opened;
+const { page, card, isPaused, select, selected } = opened;
 beforeEach(() => page.mouse.move(0, 0));
 
 const body = (id: string) => card(id).locator('[data-card-body]');
@@ -38,7 +39,7 @@ describe('clips', () => {
 
     const place = async () => (await body('upright').boundingBox())!.x;
     const before = await place();
-    await opened.drag(await spotOf(body('upright'), 0.5, 0.85), 110, 0, 90);
+    await drag(page, await spotOf(body('upright'), 0.5, 0.85), 110, 0, 90);
     const after = await place();
     expect(after).toBeGreaterThan(before + 60);
     await page.mouse.move(700, 700);

@@ -2,10 +2,10 @@ import { readFileSync } from 'node:fs';
 import { unzipSync } from 'fflate';
 import { beforeEach, expect, test } from 'vitest';
 import { openCanvas } from './kit/open-canvas.ts';
+import { drag, spotOf } from './kit/pointer.ts';
 
 const opened = await openCanvas('canvas=inputs&view=500,100,0.5');
-const { page, card, middleOf, node, nodes, selected, select, patch, patchWithoutUndo, drag } =
-  opened;
+const { page, card, node, nodes, selected, select, patch, patchWithoutUndo } = opened;
 beforeEach(opened.reset);
 
 const box = () => page.getByTestId('selection-bounding-box');
@@ -48,7 +48,7 @@ test('a group is made, named, laid out, moved by its frame and taken apart', asy
   expect(await selected()).toEqual(sources);
   await page.keyboard.press('Escape');
   const frame = (await box().boundingBox())!;
-  await drag({ x: frame.x + 5, y: frame.y + 5 }, 0, 200);
+  await drag(page, { x: frame.x + 5, y: frame.y + 5 }, 0, 200);
   expect(await selected()).toEqual(sources);
   const moved = await node('source-3');
   expect(moved?.x).toBe(places[2]?.x);
@@ -68,7 +68,7 @@ test('a selection is scaled by its corner, and back in one step', async () => {
   expect((await node('source-1'))?.customWidth).toBe(365);
   await undo();
 
-  await drag(await middleOf(page.getByTestId('selection-resize-handle')), 60, 150);
+  await drag(page, await spotOf(page.getByTestId('selection-resize-handle')), 60, 150);
   const widths = (await Promise.all(sources.map(node))).map((source) => source?.customWidth ?? 0);
   expect(widths[0]).toBeGreaterThan(400);
   expect(new Set(widths).size).toBe(1);
@@ -82,7 +82,7 @@ test('a selection is scaled by its corner, and back in one step', async () => {
 test('a click between selected cards ends the selection, a drag moves them', async () => {
   await select(...sources);
   const { x, y } = (await box().boundingBox())!;
-  await drag({ x: x + 5, y: y + 5 }, 0, 100);
+  await drag(page, { x: x + 5, y: y + 5 }, 0, 100);
   expect(await selected()).toEqual(sources);
   await box().click({ position: { x: 5, y: 5 } });
   expect(await selected()).toEqual([]);
@@ -118,7 +118,7 @@ test('cards that a frame is drawn around are selected as a person reads them', a
   const row = ['source-3', 'source-1', 'source-2'];
   for (const [i, id] of row.entries()) await patch(id, { x: -900 + i * 420, y: -900 - i * 20 });
   await opened.setView({ x: 700, y: 600, zoom: 0.5 });
-  await drag({ x: 230, y: 100 }, 600, 100);
+  await drag(page, { x: 230, y: 100 }, 600, 100);
   expect(await selected()).toEqual(row);
 });
 
@@ -127,17 +127,17 @@ test('all of a selection is connected by its frame', async () => {
   await select(...sources);
   await press('selection-connector-right');
   await page.getByTestId('alert').getByText('or to a free place for a new one').waitFor();
-  const from = await middleOf(page.getByTestId('selection-connector-right'));
-  await drag(from, 790 - from.x, 660 - from.y);
+  const from = await spotOf(page.getByTestId('selection-connector-right'));
+  await drag(page, from, 790 - from.x, 660 - from.y);
   expect((await node('target'))?.parentIds).toEqual(sources);
 });
 
 test('whoever connects more than a node can use hears of it', async () => {
   await patch('source-9', { x: 0, y: 900 });
   await select('source-9');
-  const from = await middleOf(card('source-9').getByTestId('node-connector-right'));
+  const from = await spotOf(card('source-9').getByTestId('node-connector-right'));
   const target = (await card('fed-by-8').getByTestId('canvas-node-card').boundingBox())!;
-  await drag(from, target.x + 40 - from.x, target.y + 40 - from.y);
+  await drag(page, from, target.x + 40 - from.x, target.y + 40 - from.y);
   await page.getByText('It has all the inputs that it can use.').waitFor();
 });
 

@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { addCard } from './kit/add-card.ts';
 import { startApplication, submissions } from './kit/application.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
+import { drag, spotOf } from './kit/pointer.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const PATIENCE = { timeout: 60_000 };
@@ -14,22 +15,6 @@ const { find } = running;
 /** Adds a node at the place and describes it. */
 const add = (type: 'image' | 'video', prompt: string, x: number, y: number) =>
   addCard(running.application.window, { x, y, type, prompt });
-
-async function drag(from: { x: number; y: number }, to: { x: number; y: number }) {
-  const { mouse } = running.application.window;
-  await mouse.move(from.x, from.y);
-  await mouse.down();
-  await mouse.move(to.x, to.y, { steps: 5 });
-  // Longer than a click.
-  await running.application.window.waitForTimeout(250);
-  await mouse.up();
-}
-
-async function middleOf(testId: string, nth = 0) {
-  const box = await find(testId).nth(nth).boundingBox();
-  if (!box) throw new Error(`${testId} is not there`);
-  return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
-}
 
 test('a clip that was under way when the application was killed arrives, and is paid once', async () => {
   const misbehave = (fault: object) =>
@@ -76,10 +61,12 @@ test('two pictures become the start and the end of a clip, which others go on fr
   await find('node-prompt-input').fill('The flower opens');
   await window.getByText('Ready to animate').waitFor();
 
-  const clip = await middleOf('canvas-node', 2);
-  const first = await middleOf('canvas-node', 0);
+  const clip = await spotOf(find('canvas-node').nth(2));
+  const first = await spotOf(find('canvas-node').first());
   await window.mouse.click(first.x, first.y);
-  await drag(await middleOf('node-connector-right', 0), clip);
+  const plus = await spotOf(find('node-connector-right').first());
+  // Longer than a click.
+  await drag(window, plus, clip.x - plus.x, clip.y - plus.y, 250);
   await window.mouse.click(clip.x, clip.y - 60);
   // Alone, the model that a new clip starts with would leave out the second picture.
   const notice = await find('node-model-notice').textContent();

@@ -1,5 +1,6 @@
 import { afterAll, beforeEach, expect, test } from 'vitest';
 import { openEditorPage } from './kit/editor-page.ts';
+import { spotOf } from './kit/pointer.ts';
 
 const { page, close } = await openEditorPage({ reducedMotion: 'reduce' });
 afterAll(close);
@@ -32,8 +33,7 @@ const middleOfPicture = () =>
 
 /** Presses in the middle of the slider and moves over the ticks, as a hand does. */
 async function dragSlider(by: number) {
-  const box = await slider().boundingBox();
-  const [x, y] = [box!.x + box!.width / 2, box!.y + box!.height / 2];
+  const { x, y } = await spotOf(slider());
   await page.mouse.move(x, y);
   await page.mouse.down();
   await page.mouse.move(x + by, y, { steps: 12 });

@@ -8,6 +8,7 @@ import { findBarriers } from './kit/axe.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { pasteNodes } from './kit/paste-nodes.ts';
+import { drag, spotOf } from './kit/pointer.ts';
 import { pressAtOnce } from './kit/press-at-once.ts';
 import { runApplication } from './kit/run-application.ts';
 import { openEar } from './kit/spoken-words.ts';
@@ -70,17 +71,8 @@ async function sizeOfCopy() {
   return [width, height];
 }
 
-async function drag(name: string, x: number, y: number) {
-  const { mouse } = running.application.window;
-  const box = await find(name).boundingBox();
-  if (!box) throw new Error(`${name} can't be seen`);
-  const start = [box.x + box.width / 2, box.y + box.height / 2] as const;
-  await mouse.move(...start);
-  await mouse.down();
-  await mouse.move(start[0] + x / 2, start[1] + y / 2);
-  await mouse.move(start[0] + x, start[1] + y);
-  await mouse.up();
-}
+const dragBy = async (name: string, dx: number, dy: number) =>
+  drag(running.application.window, await spotOf(find(name)), dx, dy);
 
 test('a picture is cropped and straightened, each step taken back and done again, and left', async () => {
   const { window } = running.application;
@@ -105,9 +97,9 @@ test('a picture is cropped and straightened, each step taken back and done again
   await find('copy').click();
   await expect.poll(sizeOfCopy).toEqual([560, 560]);
   const { width = 0 } = (await find('crop-overlay').boundingBox()) ?? {};
-  await drag('crop-selection', width / 10, 0);
+  await dragBy('crop-selection', width / 10, 0);
   await expect.poll(() => placeOf('crop-selection')).toEqual([41, 22, 37, 56]);
-  await drag('straighten', width / 10, 0);
+  await dragBy('straighten', width / 10, 0);
   const angle = Number(await find('straighten').inputValue());
   expect(angle).toBeGreaterThan(5);
 
@@ -302,12 +294,8 @@ test('what is left around a cut-out person is erased as finely as it is seen', a
   await find('canvas').focus();
   for (let step = 0; step < 20; step++) await key('+');
   await find('zoom-readout').getByText('3.0x').waitFor();
-  const box = await find('canvas').boundingBox();
-  const middle = [box!.x + box!.width / 2, box!.y + box!.height / 2] as const;
-  await window.mouse.move(middle[0] - 150, middle[1]);
-  await window.mouse.down();
-  await window.mouse.move(middle[0] + 150, middle[1], { steps: 10 });
-  await window.mouse.up();
+  const { x, y } = await spotOf(find('canvas'));
+  await drag(window, { x: x - 150, y }, 300, 0);
   await save('accept');
 
   const [picture] = await pictures();

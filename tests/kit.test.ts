@@ -2,6 +2,7 @@ import type { Locator } from 'playwright-core';
 import { afterAll, expect, test } from 'vitest';
 import { openPage } from './kit/browser.ts';
 import { serveKitPage } from './kit/canvas-page.ts';
+import { drag, spotOf } from './kit/pointer.ts';
 import { pressAtOnce } from './kit/press-at-once.ts';
 import { openEar } from './kit/spoken-words.ts';
 
@@ -17,24 +18,13 @@ const show = (name: string, value: unknown, props: object = {}) =>
   page.evaluate(`show(${JSON.stringify({ name, value, ...props })})`);
 const value = async () => JSON.parse(await page.getByTestId('value').innerText());
 const slider = (name: string) => page.getByRole('slider', { name, exact: true });
-const middleOf = async (control: Locator) => {
-  const box = await control.boundingBox();
-  return { x: box!.x + box!.width / 2, y: box!.y + box!.height / 2 };
-};
-
 /** Takes the thumb by its middle. */
-async function drag(control: Locator, by: number) {
-  const { x, y } = await middleOf(control);
-  await page.mouse.move(x, y);
-  await page.mouse.down();
-  await page.mouse.move(x + by, y, { steps: 5 });
-  await page.mouse.up();
-}
+const dragThumb = async (control: Locator, by: number) => drag(page, await spotOf(control), by, 0);
 
 test.each([1, 0.5])('a slider drawn at %d times its size follows the pointer', async (scale) => {
   // 380 pixels to move in.
   await show('Slider', 50, { label: 'Size', showValue: false, scale });
-  await drag(slider('Size'), 95 * scale);
+  await dragThumb(slider('Size'), 95 * scale);
   expect(await value()).toBe(75);
   await page.keyboard.press('ArrowRight');
   expect(await value()).toBe(76);
@@ -58,19 +48,19 @@ test('a number can be typed in place of the value', async () => {
 
 test('the ends of a range keep apart, and only allowed values are chosen', async () => {
   await show('Slider', [20, 60], { label: 'Part', showValue: false });
-  await drag(slider('Part minimum'), 300);
+  await dragThumb(slider('Part minimum'), 300);
   // Half a thumb is 2.6 of 100.
   expect(await value()).toEqual([57, 60]);
   await show('Slider', 10, { label: 'Size', steps: [50, 0, 10], showValue: false });
   await slider('Size').press('ArrowRight');
   expect(await value()).toBe(50);
-  await drag(slider('Size'), -200);
+  await dragThumb(slider('Size'), -200);
   expect(await value()).toBe(10);
 });
 
 test('a tall slider is dragged along its marks', async () => {
   await show('SliderComfortable', 0, { label: 'Size', max: 4 });
-  await drag(slider('Size'), 90);
+  await dragThumb(slider('Size'), 90);
   expect(await value()).toBe(3);
   await slider('Size').press('ArrowLeft');
   expect(await value()).toBe(2);
@@ -79,7 +69,7 @@ test('a tall slider is dragged along its marks', async () => {
 test('a hue outlasts the greys between', async () => {
   await show('ColorPicker', '#00ff00', { swatches: ['#000000', 'tomato'] });
   const area = page.getByRole('application', { name: 'Saturation and brightness' });
-  await drag(area, -300);
+  await dragThumb(area, -300);
   expect(await value()).toBe('#808080');
   await area.press('Shift+ArrowRight');
   expect(await value()).toBe('#738073');
@@ -146,9 +136,9 @@ test.each([
 test('a number is dragged sideways, or pressed to be typed', async () => {
   await show('ColorInput', '50%', { ariaLabel: 'Number', scrubbable: true, hasPercent: true });
   const field = page.getByLabel('Number');
-  await drag(field, 20);
+  await dragThumb(field, 20);
   expect(await value()).toBe('70%');
-  const { x, y } = await middleOf(field);
+  const { x, y } = await spotOf(field);
   await page.mouse.click(x, y);
   await page.keyboard.type('12');
   await page.keyboard.press('ArrowUp');

@@ -4,6 +4,7 @@ import { manyPictures } from './fixtures/canvases.ts';
 import { drawPictures } from './fixtures/draw-pictures.ts';
 import { addCard } from './kit/add-card.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
+import { drag, spotOf } from './kit/pointer.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const KEY = 'sk-own-secret-4321';
@@ -154,14 +155,10 @@ test('a shape and a size that a reference changes are told where one presses Gen
   await find('node-generate-button').click();
   const { window } = running.application;
   await window.getByRole('img', { name: 'Generated' }).waitFor();
-  const from = await find('node-connector-right').last().boundingBox();
+  const from = await spotOf(find('node-connector-right').last());
   const to = await find('canvas-node').first().boundingBox();
-  await window.mouse.move(from!.x + from!.width / 2, from!.y + from!.height / 2);
-  await window.mouse.down();
-  await window.mouse.move(to!.x + 60, to!.y + 60, { steps: 8 });
-  // Waits longer than a double click takes.
-  await window.waitForTimeout(250);
-  await window.mouse.up();
+  // Longer than a double click takes.
+  await drag(window, from, to!.x + 60 - from.x, to!.y + 60 - from.y, 250);
   await window.mouse.click(to!.x + 60, to!.y + 60);
   await find('node-model-notice')
     .getByText('Image doesn’t take the aspect ratio 21:9 and the resolution 4K here.')

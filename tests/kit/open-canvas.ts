@@ -1,4 +1,4 @@
-import type { BrowserContextOptions, Locator } from 'playwright-core';
+import type { BrowserContextOptions } from 'playwright-core';
 import { afterAll } from 'vitest';
 import type { Viewport, WorkflowNode } from '../../shared/workflow-node.ts';
 import type { Canvas } from '../../src/document/store.ts';
@@ -10,8 +10,6 @@ declare global {
   /** The canvas of the page, for functions that run there. */
   const canvas: Canvas;
 }
-
-type Point = { x: number; y: number };
 
 /**
  * Opens a browser with only the canvas for the tests of a file. It shows a prepared one, for example
@@ -40,12 +38,6 @@ export async function openCanvas(
 
   const card = (id: string) => page.locator(`[data-testid=canvas-node][data-node-id="${id}"]`);
 
-  /** A spot of an element: (0.5, 0.5) is its middle. */
-  async function spotOf(element: Locator, x = 0.5, y = 0.5): Promise<Point> {
-    const box = (await element.boundingBox())!;
-    return { x: box.x + x * box.width, y: box.y + y * box.height };
-  }
-
   return {
     page,
     open,
@@ -58,8 +50,6 @@ export async function openCanvas(
     },
 
     card,
-    spotOf,
-    middleOf: (element: Locator) => spotOf(element),
     isPaused: (id: string) =>
       card(id)
         .locator('video, audio')
@@ -94,14 +84,6 @@ export async function openCanvas(
 
     async press(...keys: string[]) {
       for (const key of keys) await page.keyboard.press(key);
-    },
-    /** Presses, goes there and lets go, as fast or as slowly as the hand happens to be. */
-    async drag(from: Point, dx: number, dy: number, heldFor = 0) {
-      await page.mouse.move(from.x, from.y);
-      await page.mouse.down();
-      await page.mouse.move(from.x + dx, from.y + dy, { steps: 5 });
-      await page.waitForTimeout(heldFor);
-      await page.mouse.up();
     },
   };
 }
