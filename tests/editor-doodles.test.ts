@@ -376,16 +376,17 @@ test('a text takes on a colour while it is picked, in one step, and is written a
   expect(await objects()).toMatchObject([{ text: 'Lake', size: 'medium' }]);
 });
 
-test('whoever writes past the edge of the picture learns how a new line begins', async () => {
+test('whoever writes a text learns how to keep it, and past the edge of the picture how a new line begins', async () => {
   await openEditor();
-  const hint = page.getByText('Shift+Enter begins a new line').first();
+  const shows = (hint: string) => expect.poll(() => page.getByText(hint).first().isVisible());
   await tool('text');
   await drag([0.7, 0.3]);
   await page.keyboard.type('Lanterns');
-  await expect.poll(() => hint.isVisible()).toBe(false);
+  await shows('Enter keeps the text, Escape drops it').toBe(true);
   await page.keyboard.type(' on the quiet lake'.repeat(4));
-  await expect.poll(() => hint.isVisible()).toBe(true);
-  await key('Escape');
+  await shows('Shift+Enter begins a new line').toBe(true);
+  await key('Enter');
+  await shows('Shift+Enter begins a new line').toBe(false);
 });
 
 test('the vector eraser takes whole strokes, once it is lifted', async () => {

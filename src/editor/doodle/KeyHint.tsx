@@ -5,8 +5,8 @@ import { type DoodleState, useDoodles } from './doodle-state.ts';
 import { textBeingWritten } from './text-edits.ts';
 
 /**
- * Tells which keys work on the picture, once it has the focus by keyboard. Whoever writes a text as wide as the picture
- * learns how to go on below, since the rest would be cut off.
+ * Tells which keys work on the picture, once it has the focus by keyboard. Whoever writes a text learns them in any
+ * case: Escape would throw it away, and what doesn't fit beside the rest would be cut off.
  */
 export function KeyHint({ isErasingPixels = false }) {
   const editor = useEditor();
@@ -20,7 +20,7 @@ export function KeyHint({ isErasingPixels = false }) {
 }
 
 function hintOf({ isReachedByKeys, keyPen, selectedIds, textEdit, tool }: DoodleState) {
-  if (textEdit?.isByKeys) return 'Enter keeps the text, Escape drops it';
+  if (textEdit) return 'Enter keeps the text, Escape drops it';
   if (!isReachedByKeys) return undefined;
   const [does, thing] = tool.endsWith('eraser') ? ['erase', 'eraser'] : ['draw', 'pen'];
   if (keyPen?.isDown) return `Arrow keys ${does}, Enter lifts the ${thing}, Escape takes it back`;
