@@ -98,11 +98,20 @@ describe('the press that selects a card changes nothing on it', () => {
     await opened.open('canvas=empty&view=0,0,1');
     await opened.add(makeNode('ada', 'Character', { x: 400, y: 300 }));
     await select();
-    const middle = await spotOf(card('ada').getByTestId('reference-edit'));
+    const edit = card('ada').getByTestId('reference-edit');
+    const middle = await spotOf(edit);
+    const opacity = () =>
+      page.evaluate(
+        `getComputedStyle(document.querySelector('[data-testid="reference-edit"]')).opacity`,
+      );
+    await page.mouse.move(middle.x, middle.y);
+    await page.waitForTimeout(300);
+    expect(await opacity()).toBe('0');
     await press(middle);
     expect(await selected()).toEqual(['ada']);
     await page.waitForTimeout(600);
     expect(await card('ada').getByTestId('node-controls').count()).toBe(0);
+    expect(await opacity()).toBe('1');
     await press(middle);
     await card('ada').getByTestId('node-controls').waitFor();
   });

@@ -62,7 +62,7 @@ test('a style is changed in words and picture, and saved for all of its cards', 
   const before = await sourceOf(card);
   // Whoever drags the card has its middle in hand.
   const place = (await card.boundingBox())!;
-  await card.hover({ position: { x: 20, y: 60 } });
+  await card.click({ position: { x: 20, y: 60 } });
   await card.getByTestId('reference-edit').hover();
   await window.mouse.down();
   await window.mouse.move(place.x - 200, place.y, { steps: 10 });

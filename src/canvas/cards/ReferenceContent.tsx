@@ -1,4 +1,4 @@
-import { type MouseEvent, useRef, useState } from 'react';
+import { useState } from 'react';
 import { canvas, isOnlySelected, useIsAtWork, useNodeField } from '../../document/store.ts';
 import { useShownSlot } from '../../document/use-shown-picture.ts';
 import { ScrambleText } from '../../ui/scramble-text.tsx';
@@ -46,15 +46,12 @@ export function ReferenceContent({ id }: { id: string }) {
   );
 }
 
-/** Opens the editor of a selected card. People also grab the card here, or click it to select it. */
+/** Opens the editor of a selected card, on which it appears. People also grab the card here. */
 function EditButton({ id }: { id: string }) {
   const [isHovered, setHovered] = useState(false);
-  const wasSelected = useRef(false);
-  const isSelected = () => isOnlySelected(canvas.getState(), id);
-  const open = ({ detail }: MouseEvent) => {
+  const open = () => {
     const wasDragged = useGestures.getState().suppressedChromeNodeIds.includes(id);
-    const isByKey = detail === 0;
-    if (!wasDragged && isSelected() && (wasSelected.current || isByKey)) beginReferenceEdit(id);
+    if (!wasDragged && isOnlySelected(canvas.getState(), id)) beginReferenceEdit(id);
   };
   return (
     <button
@@ -64,9 +61,6 @@ function EditButton({ id }: { id: string }) {
       data-grip
       onPointerEnter={() => setHovered(true)}
       onPointerLeave={() => setHovered(false)}
-      onPointerDown={() => {
-        wasSelected.current = isSelected();
-      }}
       onClick={open}
     >
       <ScrambleText text="Edit" hovered={isHovered} />
