@@ -263,6 +263,21 @@ test.each([
   expect(fed.map(({ id }) => id)).toEqual([given.seen]);
 });
 
+test('a line from the wrong side of a card that only feeds others tells where to begin', async () => {
+  const style = makeNode('style', 'Style', { x: 900, y: 200 });
+  await opened.add(makeNode('picture', 'Image', { x: 300, y: 200 }), style);
+  await select('style');
+  const to = await middleOf(card(0));
+  const drawFrom = async (side: string) => {
+    const from = await middleOf(page.locator(`[data-node-id="style"][data-side="${side}"]`));
+    await drag(from, to.x - from.x, to.y - from.y);
+  };
+  await drawFrom('left');
+  await page.getByTestId('alert').getByText('Start at the + on the other side.').waitFor();
+  await drawFrom('right');
+  expect(await parentsOf(0)).toEqual(['style']);
+});
+
 test('a line from a large selection asks once for each card that it comes to', async () => {
   const many = Array.from({ length: 50 }, (_, index) =>
     makeNode(`${index}`, 'Image', { y: index }),

@@ -2,7 +2,11 @@ import { VIDEO_MODELS } from '../../../shared/providers.ts';
 import { isImageLikeNode } from '../../../shared/workflow-node.ts';
 import { connectNodes } from '../../document/changes/connecting.ts';
 import { getConnectedInputs, getInputLimit } from '../../document/inputs/connected-inputs.ts';
-import { type ConnectionRefusal, refuseConnection } from '../../document/inputs/connections.ts';
+import {
+  type ConnectionRefusal,
+  canConnectNodes,
+  refuseConnection,
+} from '../../document/inputs/connections.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox } from '../../document/places/node-size.ts';
 import { type Box, boxHolds, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
@@ -154,6 +158,11 @@ function refusalOf(nodeIds: readonly string[], side: 'left' | 'right', hovered: 
   const { parentId, childId } = pair;
   const refusal = refuseConnection(parentId, childId, index) ?? 'type';
   if (refusal === 'sounds') return explainSounds();
+  // The person has begun at the connector that was nearer.
+  const isOtherWay = side === 'left' && canConnectNodes(childId, parentId, index);
+  if (isOtherWay && (refusal === 'type' || refusal === 'inputs')) {
+    return 'Start at the + on the other side.';
+  }
   return refusal === 'type'
     ? `This ${index.get(childId)?.type} node can't use that ${index.get(parentId)?.type} node.`
     : REFUSALS[refusal];
