@@ -316,6 +316,12 @@ test('an imported photo is only generated after it was given a prompt of its own
   expect(canvas.getNode('photo')?.status).toBe('success');
   const updates = [{ target: { nodeId: 'photo' }, patch: { prompt: 'At night' } }];
   await call('updateNodes', { updates });
+  // The photo isn't changed by that, but replaced. The agent is told so once.
+  expect(await call('queueNodes', { nodeIds: ['photo'] })).toMatchObject({
+    ok: false,
+    error: expect.stringContaining('connect it to a new node'),
+  });
+  expect(canvas.getNode('photo')?.status).toBe('success');
   expect(await call('queueNodes', { nodeIds: ['photo'] })).toMatchObject({ ok: true });
 });
 

@@ -11,6 +11,7 @@ import {
   type OrderDependencies,
   type OrderOrigin,
   type OrderPlan,
+  PHOTO_IS_UNUSED,
   PICTURE_IS_UNUSED,
   type QueueNodes,
   queueRunOf,
@@ -19,6 +20,8 @@ import { noteFinished, noteOrder } from './run-record.ts';
 
 const WORDS_ARE_TYPED =
   'The person is typing the words for this right now, so it was not queued. Queue it again once they have finished.';
+
+const ABOUT_PICTURES = [PICTURE_IS_UNUSED, PHOTO_IS_UNUSED];
 
 const BEING_MADE = 'You have ordered this already, and it is being generated.';
 
@@ -61,7 +64,7 @@ export function createAgentOrders(
     known.noteToldResults(made, answerId);
     const repeated = [...leftOut].filter(([, reason]) => reason === ORDERED_BEFORE);
     const nodes = canvas.getNodeIndex();
-    const isToldOfPicture = [...leftOut.values()].includes(PICTURE_IS_UNUSED);
+    const isToldOfPicture = [...leftOut.values()].some((reason) => ABOUT_PICTURES.includes(reason));
     memory.changeRecord(runId, (record) => ({
       ...noteFinished(
         noteOrder(record, made, nodes),

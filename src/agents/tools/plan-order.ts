@@ -80,6 +80,9 @@ export const ORDERED_BEFORE =
 export const PICTURE_IS_UNUSED =
   'A picture is attached to the message, and connected to nothing. If this is made from it or shows it, connect it first. Otherwise queue this once more.';
 
+export const PHOTO_IS_UNUSED =
+  'What this node holds was imported, and would not be changed but replaced by something made from the words alone. To change it, connect it to a new node with these words, and queue that. To replace it, queue this once more.';
+
 const NEEDLESS = [IMPORTED, MADE_MEANWHILE, ORDERED_BEFORE];
 
 /** Returns a function that works out what an order would generate now, or why it is refused. */
@@ -99,20 +102,23 @@ export function createOrderPlanner(
     const failure = explainFailedChange(memory.recordOf(runId), node);
     if (failure) return failure;
     if (known.hasNewerResult(node.id, answerId)) return MADE_MEANWHILE;
-    return lacksPicture(node, origin) ? PICTURE_IS_UNUSED : undefined;
+    return remindOfPicture(node, origin);
   }
 
-  /** Whether the agent seems to have forgotten an attached photo for its new node. It is told once. */
-  function lacksPicture({ id, parentIds }: WorkflowNode, origin: OrderOrigin) {
+  /** What the agent seems to have forgotten about a photo that is attached, or in the node itself. It is told once. */
+  function remindOfPicture(node: WorkflowNode, origin: OrderOrigin) {
     const { runId, answerId, attachedPictures = [] } = origin;
-    const { createdIds, toldOfPicture = answerId } = memory.recordOf(runId);
-    if (parentIds.length > 0 || !createdIds.has(id) || toldOfPicture !== answerId) return false;
+    const { createdIds, originals, toldOfPicture = answerId } = memory.recordOf(runId);
+    if (node.parentIds.length > 0 || toldOfPicture !== answerId) return undefined;
+    if (isImportedNode(node)) return originals.has(node.id) ? PHOTO_IS_UNUSED : undefined;
+    if (!createdIds.has(node.id)) return undefined;
     const inputIds = [...createdIds].flatMap((made) => canvas.getNode(made)?.parentIds ?? []);
-    return attachedPictures.some((picture) => {
-      const node = canvas.getNode(picture);
+    const isForgotten = attachedPictures.some((id) => {
+      const picture = canvas.getNode(id);
       // Of a generated picture, the words may be used instead.
-      return (!node || isImportedNode(node)) && !inputIds.includes(picture);
+      return (!picture || isImportedNode(picture)) && !inputIds.includes(id);
     });
+    return isForgotten ? PICTURE_IS_UNUSED : undefined;
   }
 
   /** Splits the targets into those that are generated and those that are left out. */
