@@ -27,6 +27,9 @@ export function LinkContent({ id }: { id: string }) {
   const picture = preview?.imageUrl === lostUrl ? '' : resolveMediaUrl(preview?.imageUrl);
   const title = preview?.title || name || 'Link';
   const about = preview?.description || (preview?.siteName !== title && preview?.siteName);
+  const isWaiting = previewStatus === 'idle' && status !== 'loading';
+  // Many pages tell nothing about themselves. Their cards would all look the same.
+  const hasAddress = isWaiting || !preview?.title;
   // A selected card shows the error in its panel.
   const hasFailed = status === 'error' && !isSelected;
   const shown = isLoading ? 'loading' : hasFailed ? 'failure' : linkUrl ? 'link' : 'hint';
@@ -65,13 +68,11 @@ export function LinkContent({ id }: { id: string }) {
             {!picture && <SiteLogo address={preview?.faviconUrl} />}
             <strong>{title}</strong>
             {about && <span>{about}</span>}
-            {previewStatus === 'idle' && status !== 'loading' && (
-              <>
-                <small className={styles.address}>{linkUrl}</small>
-                <Button testId="link-load-preview" onClick={() => askForPreview(id)}>
-                  Load preview
-                </Button>
-              </>
+            {hasAddress && <small className={styles.address}>{linkUrl}</small>}
+            {isWaiting && (
+              <Button testId="link-load-preview" onClick={() => askForPreview(id)}>
+                Load preview
+              </Button>
             )}
           </div>
         )}
