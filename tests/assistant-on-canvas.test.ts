@@ -159,6 +159,27 @@ test('a copy that the assistant makes is not left under its panel', async () => 
   await find('ask-morly-button').click();
 });
 
+test('several new cards are in sight with the upright pictures that they will get', async () => {
+  await find('new-agent-close').click();
+  await find('topbar-zoom').click();
+  await find('topbar-zoom-100').click();
+  await find('ask-morly-button').click();
+  const entry = { type: 'Image', prompt: 'A coat', settings: { aspectRatio: '9:16' } };
+  const nodes = ['front', 'back'].map((clientRef) => ({
+    ...entry,
+    clientRef,
+    position: { x: 0, y: 0 },
+  }));
+  await letAssistantCall({ name: 'createNodes', input: { nodes } });
+  const back = running.application.window.locator('[data-node-id^="agent-back"]').first();
+  await back.waitFor();
+  // The view takes a moment to get there.
+  await running.application.window.waitForTimeout(1000);
+  const { y, width } = (await back.boundingBox())!;
+  const { height } = (await find('new-agent-panel').boundingBox())!;
+  expect(y + (width * 16) / 9).toBeLessThan(height);
+});
+
 const makeLake = {
   name: 'queueNodes',
   input: { targets: [{ nodeId: 'lake' }], mode: 'targets_only' },

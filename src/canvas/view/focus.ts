@@ -1,6 +1,7 @@
 import { clamp } from '../../../shared/clamp.ts';
 import type { Viewport, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { getNodesBounds } from '../../document/places/node-size.ts';
+import { getTakenBox } from '../../document/places/place-nodes.ts';
 import {
   type Box,
   boxesMeet,
@@ -151,7 +152,9 @@ let showing: { before: Viewport; now: Viewport } | undefined;
 export function followNodes(nodes: readonly WorkflowNode[]) {
   const viewport = flightTarget();
   const before = showing?.now === viewport ? showing.before : viewport;
-  showing = { before, now: viewThatShows(nodes, before, { needs: 'controls' }) };
+  // The view follows the result of a single node. Several must have room for theirs from the beginning.
+  const wishes = { needs: 'controls', hasRoomForResults: nodes.length > 1 } as const;
+  showing = { before, now: viewThatShows(nodes, before, wishes) };
   if (showing.now !== viewport) flyTo(showing.now);
 }
 
@@ -162,6 +165,8 @@ interface Wishes {
    */
   needs?: 'cards' | 'controls' | 'all';
   neighbours?: readonly WorkflowNode[];
+  /** Whether the nodes are still in sight once they have their results, which may be taller. */
+  hasRoomForResults?: boolean;
 }
 
 /**
@@ -171,13 +176,14 @@ interface Wishes {
 function viewThatShows(
   nodes: readonly WorkflowNode[],
   viewport: Viewport,
-  { needs = 'cards', neighbours = [] }: Wishes = {},
+  { needs = 'cards', neighbours = [], hasRoomForResults = false }: Wishes = {},
 ) {
+  const bounds = hasRoomForResults ? getTakenBox(nodes, canvas.getNodeIndex()) : boundsOf(nodes);
   const room = measureRoom();
   const { visible } = room;
   const above = NAME_ROOM + (nodes.length > 1 ? TOOLBAR_HEIGHT : 0);
   const below = nodes.length === 1 && nodes.every(hasPromptPanel) ? roomForPanel(room) : 0;
-  const shown = boxOnScreen(nodes, viewport);
+  const shown = toScreenBox(bounds, viewport);
   const cards = grow(shown, NAME_ROOM);
   const controls = beginningOf(grow(shown, above, below), visible);
   const all = withConnectors(controls, visible);
@@ -185,10 +191,11 @@ function viewThatShows(
     needs === 'cards' ? isUncovered(cards, room) : isWithin({ controls, all }[needs], visible);
   if (isInSight) return viewport;
 
+  // Names and the toolbar don't become smaller.
   const view = fitsInto(grow(shown, above), visible)
     ? viewport
-    : zoomOutFor(grow(shown, above, below), visible, viewport);
-  const alone = beginningOf(grow(boxOnScreen(nodes, view), above, below), visible);
+    : zoomOutFor(grow(shown, 0, below), grow(visible, -above), viewport);
+  const alone = beginningOf(grow(toScreenBox(bounds, view), above, below), visible);
   const together = boxAround(alone, grow(boxOnScreen([...nodes, ...neighbours], view), NAME_ROOM));
   const hasRoom = fitsInto(grow(together, 0, 0, CONNECTOR_REACH), visible);
   const { left, top, right, bottom } = withConnectors(hasRoom ? together : alone, visible);

@@ -96,7 +96,7 @@ const moveBy = (nodes: Nodes, dx: number, dy: number): Nodes =>
  * The box that nodes need together: with the frame of their group, and with the room that they take once they
  * have a result.
  */
-function getTakenBox(nodes: Nodes, index: NodeIndex): Box {
+export function getTakenBox(nodes: Nodes, index: NodeIndex): Box {
   const bounds = getNodesBounds(nodes, index);
   const bottoms = nodes.map((node) => getNodeBox(node, index).bottom + getRoomBelow(node));
   const box = { ...bounds, bottom: Math.max(...bottoms) };
