@@ -267,10 +267,10 @@ test('a line from the wrong side of a card that only feeds others tells where to
   const style = makeNode('style', 'Style', { x: 900, y: 200 });
   await opened.add(makeNode('picture', 'Image', { x: 300, y: 200 }), style);
   await select('style');
-  const to = await middleOf(card(0));
+  const to = await spotOf(card(0));
   const drawFrom = async (side: string) => {
-    const from = await middleOf(page.locator(`[data-node-id="style"][data-side="${side}"]`));
-    await drag(from, to.x - from.x, to.y - from.y);
+    const from = await spotOf(page.locator(`[data-node-id="style"][data-side="${side}"]`));
+    await drag(page, from, to.x - from.x, to.y - from.y);
   };
   await drawFrom('left');
   await page.getByTestId('alert').getByText('Start at the + on the other side.').waitFor();
