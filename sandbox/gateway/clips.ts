@@ -3,7 +3,14 @@ import { randomUUID } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
-import { type Caption, drawCaption, drawScene, nextTake, placeSideBySide } from './pictures.ts';
+import {
+  type Caption,
+  drawCaption,
+  drawScene,
+  nextTake,
+  placeSideBySide,
+  sizeOf,
+} from './pictures.ts';
 import type { Size } from './scene.ts';
 
 interface ClipOrder extends Size, Caption {
@@ -12,6 +19,8 @@ interface ClipOrder extends Size, Caption {
   seconds: number;
   /** Pictures or clips in Base64 with which the new clip begins. */
   sources: string[];
+  /** Whether the clip has the shape of the first source, as when a clip is changed. */
+  keepsShape?: boolean;
 }
 
 /** An order as it is saved. Drawing it again gives the same clip. */
@@ -54,10 +63,12 @@ export function openClips(folder: string) {
 
   /** Draws a clip that moves slowly across a scene, which is a little wider than the clip. */
   async function draw(id: string, order: Task) {
-    const { width, height, seconds, sources, prompt, take } = order;
-    const wide = { width: Math.ceil(width * 1.2), height };
+    const { seconds, sources, prompt, take, keepsShape } = order;
     const frames: Buffer[] = [];
     for (const source of sources) frames.push(await firstFrame(id, source));
+    const { width, height } =
+      keepsShape && frames[0] ? scaleTo(order, await sizeOf(frames[0])) : order;
+    const wide = { width: Math.ceil(width * 1.2), height };
     const files = { scene: fileOf(id, 'scene.png'), caption: fileOf(id, 'caption.png') };
     writeFileSync(
       files.scene,
@@ -148,4 +159,11 @@ export function openClips(folder: string) {
     read: (id: string) => readFileSync(fileOf(id, 'mp4')),
     close: () => closing.abort(),
   };
+}
+
+/** This shape in a size whose shorter side is that of the order. */
+function scaleTo(order: Size, shape: Size): Size {
+  const scale = Math.min(order.width, order.height) / Math.min(shape.width, shape.height);
+  const even = (length: number) => 2 * Math.round((length * scale) / 2);
+  return { width: even(shape.width), height: even(shape.height) };
 }

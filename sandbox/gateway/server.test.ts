@@ -1,4 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs';
+import { execFileSync } from 'node:child_process';
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
@@ -159,7 +160,7 @@ test('an account’s video is made through the relay, also over a restart of the
   expect((await relay('create', order, 'nobody')).status).toBe(401);
 });
 
-test('an interaction begins with the given picture and answers the clip inline', async () => {
+test('an interaction begins with the given picture, answers the clip inline, and changes it in its own shape', async () => {
   const source = await sharp({ create: { width: 64, height: 64, channels: 3, background: 'red' } })
     .jpeg()
     .toBuffer();
@@ -171,21 +172,29 @@ test('an interaction begins with the given picture and answers the clip inline',
       status: string;
       steps: { type: string; content: { type: string; data: string }[] }[];
     }>;
-  const format = { type: 'video', delivery: 'inline' };
-  const { id } = await relay('create', {
-    model: OMNI,
-    input: [
-      { type: 'image', mime_type: 'image/jpeg', data: source.toString('base64') },
-      { type: 'text', text: 'let it move' },
-    ],
-    response_format: [{ ...format, resolution: '360p', aspect_ratio: '9:16', duration: '3s' }],
-    generation_config: { video_config: { task: 'image_to_video' } },
-  });
-  const look = () => relay('status', { interactionId: id });
-  await expect.poll(async () => (await look()).status).toBe('completed');
-  const { steps } = await look();
-  expect(steps).toMatchObject([{ type: 'model_output', content: [{ type: 'video' }] }]);
-  expect(atob(steps[0]!.content[0]!.data).slice(4, 8)).toBe('ftyp');
+  const film = async (task: string, input: object, shape: object) => {
+    const { id } = await relay('create', {
+      model: OMNI,
+      input: [input, { type: 'text', text: 'let it move' }],
+      response_format: [{ type: 'video', delivery: 'inline', resolution: '360p', ...shape }],
+      generation_config: { video_config: { task } },
+    });
+    const look = () => relay('status', { interactionId: id });
+    await expect.poll(async () => (await look()).status, { timeout: 10_000 }).toBe('completed');
+    const { steps } = await look();
+    expect(steps).toMatchObject([{ type: 'model_output', content: [{ type: 'video' }] }]);
+    const { data } = steps[0]!.content[0]!;
+    const file = join(dataDir, `${task}.mp4`);
+    writeFileSync(file, Buffer.from(data, 'base64'));
+    execFileSync('ffmpeg', ['-v', 'error', '-i', file, '-frames:v', '1', `${file}.png`]);
+    const { width, height } = await sharp(`${file}.png`).metadata();
+    return { data, size: { width, height } };
+  };
+  const picture = { type: 'image', mime_type: 'image/jpeg', data: source.toString('base64') };
+  const made = await film('image_to_video', picture, { aspect_ratio: '9:16', duration: '3s' });
+  expect(made.size).toEqual({ width: 360, height: 640 });
+  const clip = { type: 'video', mime_type: 'video/mp4', data: made.data };
+  expect((await film('edit', clip, {})).size).toEqual(made.size);
 });
 
 const TOOLS = ['createNodes', 'queueNodes'].map((name) => ({

@@ -67,6 +67,7 @@ export function videoRoutes(callers: Callers, clips: Clips): Area {
       prompt,
       seconds: readSeconds(format.duration ?? 8),
       sources: parts.filter(({ data }) => typeof data === 'string').map(({ data }) => String(data)),
+      keepsShape: format.aspect_ratio === undefined,
       ...sizeOfFormat(format),
     });
     return { id, object: 'interaction', status: 'in_progress', steps: [] };
