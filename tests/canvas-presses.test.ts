@@ -157,6 +157,7 @@ describe('the keys go to what was pressed last', () => {
   test.each([
     ['image-failed-again', 'node-queue-button'],
     ['image-loading', 'generation-cancel'],
+    ['image-again', 'generation-cancel'],
   ])('of %s its %s, though the card was not selected', async (id, part) => {
     await card(id).getByTestId(part).click();
     await expect.poll(selected).toEqual([id]);

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import type { Random } from '../kit/random.ts';
 import type { Expected } from './expected.ts';
-import { findSpot, type Point, type Seen, type SeenCard } from './seen.ts';
+import { findSpot, hasRoomAround, type Point, type Seen, type SeenCard } from './seen.ts';
 
 export interface Deed {
   told: string;
@@ -23,8 +23,7 @@ export const EDGE = 130;
 const MANY = 12;
 
 /** Whether a drag that begins or ends here leaves the view where it is. */
-export const isOffEdges = ({ x, y }: Point, { size }: Seen) =>
-  x > EDGE && y > EDGE && x < size.width - EDGE && y < size.height - EDGE;
+export const isOffEdges = ({ page }: Moment, point: Point) => hasRoomAround(page, point, EDGE);
 
 /** Some spots in a part of the window, as a hand would hit them. */
 const spotsIn = (random: Random, box: Record<'left' | 'top' | 'right' | 'bottom', number>) =>

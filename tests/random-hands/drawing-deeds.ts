@@ -10,11 +10,12 @@ import {
 import { drag } from './drag.ts';
 import { findPlace, selectedIn } from './seen.ts';
 
-async function findConnector({ page, before }: Moment) {
+async function findConnector(moment: Moment) {
+  const { page, before } = moment;
   const [id, ...more] = selectedIn(before);
   if (!id || more.length > 0) return undefined;
   const start = await findPlace(page, id, 'node-connector-right');
-  return start && isOffEdges(start, before) ? { id, start } : undefined;
+  return start && (await isOffEdges(moment, start)) ? { id, start } : undefined;
 }
 
 /** Drags that begin at a part of the selected card: lines, and the corner that resizes it. */
@@ -59,7 +60,7 @@ export const drawingDeeds: Deeds = {
     if (!corner) return undefined;
     const { box } = before.cards[id]!;
     const way = Math.round(random.between(20, 60)) * (random.chance(0.5) ? 1 : -1);
-    if (!isOffEdges({ x: corner.x + way, y: corner.y }, before)) return undefined;
+    if (!(await isOffEdges(moment, { x: corner.x + way, y: corner.y }))) return undefined;
     return {
       told: `drags the lower right corner of ${id} by ${way}`,
       async expected({ cards }) {

@@ -13,12 +13,13 @@ import { isReachedAt, type Point, see, selectedIn } from './seen.ts';
 const TYPING = { delay: 30 };
 
 /** A spot near the beginning of a group's name, if a press there reaches it. */
-async function aimAtName({ page, before }: Moment) {
+async function aimAtName(moment: Moment) {
+  const { page, before } = moment;
   if (before.groups.length !== 1) return undefined;
   const box = await page.getByTestId('group-label').boundingBox();
   const spot = box && { x: Math.round(box.x + 10), y: Math.round(box.y + box.height / 2) };
   const isFree = spot && (await isReachedAt(page, '[data-testid="group-label"]', spot));
-  return isFree && isOffEdges(spot, before) ? spot : undefined;
+  return isFree && (await isOffEdges(moment, spot)) ? spot : undefined;
 }
 
 /** Groups, and the frame around several cards. */
@@ -109,7 +110,9 @@ export const groupDeeds: Deeds = {
     const corner: Point = { x: box.x + box.width / 2, y: box.y + box.height / 2 };
     const way = Math.round(random.between(20, 60)) * (random.chance(0.5) ? 1 : -1);
     const selector = '[data-testid="selection-resize-handle"]';
-    const isFree = isOffEdges(corner, before) && (await isReachedAt(page, selector, corner));
+    const end = { x: corner.x + way, y: corner.y + way };
+    const isInside = (await isOffEdges(moment, corner)) && (await isOffEdges(moment, end));
+    const isFree = isInside && (await isReachedAt(page, selector, corner));
     // Narrow cards, such as references, grow to the least width of a frame's cards.
     const isNarrow = Object.values(before.cards).some(
       ({ box: { left, right } }) => right - left < 200 * before.view.zoom,
@@ -131,7 +134,7 @@ export const groupDeeds: Deeds = {
         const ids = changes.map(({ id }) => id);
         return { arranged: ids, resized: ids };
       },
-      act: () => drag(moment, corner, { x: corner.x + way, y: corner.y + way }),
+      act: () => drag(moment, corner, end),
     };
   },
 

@@ -102,6 +102,14 @@ export function isOnTop(element) {
   return element.contains(document.elementFromPoint((left + right) / 2, (top + bottom) / 2));
 }
 
+/** Whether the canvas goes on around this point as far as the margin, with no panel over it. */
+export function hasRoom({ x, y, margin }) {
+  const steps = [-margin, 0, margin];
+  const isOnCanvas = (dx, dy) =>
+    document.elementFromPoint(x + dx, y + dy)?.closest('#canvas-background');
+  return steps.every((dx) => steps.every((dy) => isOnCanvas(dx, dy)));
+}
+
 /** The middle of a part of a card, if a press there reaches it. */
 export function findMiddle({ id, part }) {
   const node = document.querySelector(`[data-testid="canvas-node"][data-node-id="${id}"]`);

@@ -25,7 +25,7 @@ async function drag(moment: Moment): Promise<Deed | undefined> {
   const ids = before.cards[id]?.isSelected ? selectedIn(before) : [id];
   const handle = random.pick(HANDLES);
   const held = random.chance(0.5) ? await findPlace(page, id, handle) : undefined;
-  const isHeldInside = held && isOffEdges(held, before);
+  const isHeldInside = held && (await isOffEdges(moment, held));
   const spot = isHeldInside ? held : aim.spot;
   const carrying = carry(moment, spot, end);
   return (

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright-core';
-import { findMiddle, findPlayer, findSpots, isReached, seeCanvas } from './page-side.js';
+import { findMiddle, findPlayer, findSpots, hasRoom, isReached, seeCanvas } from './page-side.js';
 
 export interface Point {
   x: number;
@@ -64,6 +64,9 @@ export const findPlace = (page: Page, id: string, part: string) =>
 
 export const isReachedAt = (page: Page, selector: string, { x, y }: Point) =>
   page.evaluate(isReached, { selector, x, y }) as Promise<boolean>;
+
+export const hasRoomAround = (page: Page, { x, y }: Point, margin: number) =>
+  page.evaluate(hasRoom, { x, y, margin }) as Promise<boolean>;
 
 export interface SeenPlayer {
   /** Where it is started and stopped. */

@@ -57,10 +57,11 @@ export const undoingOf = (deeds: Deeds): Deeds => ({
         // A line that was refused, for example, leaves nothing to take back.
         if (isSameWork(done, before)) return;
         await page.keyboard.press('Control+z');
-        if (await page.getByText('Undo and Redo wait while').isVisible()) return;
+        const isRefused = await page.getByText('Undo and Redo wait while').isVisible();
+        // The notice may still be there from the time before.
+        if (isSameWork(await see(page), done) && isRefused) return;
         left = undefined;
         if (!isRedone) return;
-        await see(page);
         await page.keyboard.press('Control+Shift+z');
         const redone = new Map(cardsIn(await see(page)));
         const others = cardsIn(done).filter(([id, card]) => (redone.get(id) ?? card) !== card);

@@ -2,7 +2,7 @@ import type { MouseEvent } from 'react';
 import { canvas, isNodeSelected } from '../../document/store.ts';
 import { useGestures } from '../activity/gesture-store.ts';
 import { isTouchSelecting, useTouchMode } from '../activity/touch-mode.ts';
-import { cardIdOf, focusedCardId } from '../focus/card-focus.ts';
+import { cardIdOf } from '../focus/card-focus.ts';
 import { startMovingNodes } from './move-nodes.ts';
 
 type Keys = Pick<PointerEvent, 'shiftKey' | 'metaKey'>;
@@ -43,8 +43,9 @@ export function selectCardOfButton({ target, nativeEvent }: MouseEvent) {
   const id = (target as Element).closest(OWN_WORK) && cardIdOf(target);
   if (!id || isPicking(nativeEvent)) return;
   setTimeout(() => {
-    // The click may have led elsewhere, such as to a new card or into a dialog.
-    if (focusedCardId() !== id || isNodeSelected(canvas.getState(), id)) return;
+    // The click may have led elsewhere, such as to a new card or into a dialog, but also to a question on the card.
+    const isElsewhere = cardIdOf(document.activeElement) !== id;
+    if (isElsewhere || isNodeSelected(canvas.getState(), id)) return;
     useGestures.setState({ suppressedChromeNodeIds: [id] });
     canvas.select([id]);
   });
