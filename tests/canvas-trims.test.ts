@@ -70,6 +70,14 @@ test('the part of a clip is chosen on pictures of it', async () => {
   expect(await findBarriers(page)).toEqual([]);
 });
 
+test('zoomed out, nothing lies on the ends of a range', async () => {
+  await open('canvas=trims&view=200,-250,0.4');
+  await card('whole-sound').getByTestId('trim-edit').click();
+  // It waits until the pointer reaches them.
+  for (const end of ['trim-start', 'trim-end'])
+    await card('whole-sound').getByTestId(end).hover({ timeout: 10_000 });
+});
+
 test('a recording that doesn’t say how long it is can be cut and edited as well', async () => {
   const folder = temporaryFolder('recorded');
   record(...film('teal', 3), join(folder, 'whole.webm'));

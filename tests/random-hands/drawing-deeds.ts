@@ -30,7 +30,9 @@ export const drawingDeeds: Deeds = {
       told: `draws a line from the + of ${from.id} to ${to.told}`,
       async expected({ lines }) {
         const isRefused = await page.getByTestId('alert').first().isVisible();
-        return { selected: [from.id], lines: isRefused && !lines.includes(line) ? [] : [line] };
+        const isDrawn = !isRefused || lines.includes(line);
+        // A trim takes the shape of its clip.
+        return { selected: [from.id], lines: isDrawn ? [line] : [], resized: [to.id] };
       },
       act: () => drag(moment, from.start, to.spot),
     };

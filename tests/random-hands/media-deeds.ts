@@ -6,6 +6,8 @@ import { findPlace, isReachedAt, see, seePlayer } from './seen.ts';
 const PAUSE_MS = 400;
 /** Longer than the pointer has to rest on a sound that is to play. */
 const RESTING_MS = 700;
+/** However busy the computer is. */
+const LOADING_MS = 20_000;
 
 /** Takes, clips, sounds, the viewer, and the parts that are kept of a recording. */
 export const mediaDeeds: Deeds = {
@@ -73,7 +75,8 @@ export const mediaDeeds: Deeds = {
     const aim = await aimAtCard(moment, 0, isOfType('Audio'));
     const away = aim && (await aimAtCanvas(moment));
     const wave = `[data-node-id="${aim?.id}"] [aria-label="Audio waveform"]`;
-    if (!away || before.cards[aim.id]?.isSelected) return undefined;
+    if (!away || before.cards[aim.id]?.isSelected || before.playing.includes(aim.id))
+      return undefined;
     if (!(await isReachedAt(page, wave, aim.spot))) return undefined;
     return {
       told: `rests the pointer on ${aim.told}, then on ${away.x}, ${away.y}`,
@@ -97,13 +100,16 @@ export const mediaDeeds: Deeds = {
     const card = page.locator(`[data-node-id="${id}"]`);
     if (!edit || (await card.getByTestId('trim-edit').isDisabled())) return undefined;
     const share = random.between(0.4, 0.9);
+    // The canvas alone can't cut.
+    const isCut = random.chance(0.5) && (await page.getByTestId('toolbar-history').isVisible());
+    const way = isCut ? 'cuts' : 'leaves';
     return {
-      told: `presses Edit on ${id}, keeps the first ${Math.round(share * 100)} % and leaves it`,
+      told: `presses Edit on ${id}, keeps the first ${Math.round(share * 100)} % and ${way} it`,
       expected: { selected: [id], mayViewMove: true },
       async act() {
         await page.mouse.click(edit.x, edit.y);
         const end = card.getByTestId('trim-end');
-        await end.and(page.locator('[aria-disabled="false"]')).waitFor({ timeout: 5000 });
+        await end.and(page.locator('[aria-disabled="false"]')).waitFor({ timeout: LOADING_MS });
         await see(page);
         const { x, width, y, height } = (await card.getByTestId('trim-strip').boundingBox())!;
         const grip = (await end.boundingBox())!;
@@ -116,8 +122,9 @@ export const mediaDeeds: Deeds = {
         );
         const kept = now! / whole!;
         if (Math.abs(kept - share) > 0.05) throw new Error(`it keeps ${Math.round(kept * 100)} %`);
-        await page.keyboard.press('Escape');
-        await end.waitFor({ state: 'detached', timeout: 5000 });
+        if (isCut) await card.getByTestId('trim-edit').click({ timeout: 5000 });
+        else await page.keyboard.press('Escape');
+        await end.waitFor({ state: 'detached', timeout: LOADING_MS });
       },
     };
   },

@@ -138,7 +138,9 @@ export function findPlayer({ id }) {
   const button = { x: left + 26 * zoom, y: bottom - (isSound ? 18 : 50) * zoom };
   const line = { left: left + start * zoom, right: right - end * zoom, y: bottom - rise * zoom };
   const isReached = ({ x, y }) => document.elementFromPoint(x, y) === player;
-  const isFree = [button, { ...line, x: line.left }, { ...line, x: line.right }].every(isReached);
+  const places = [button, { ...line, x: line.left }, { ...line, x: line.right }];
+  // On a narrow player, the line is too short to aim at.
+  const isFree = player.offsetWidth > 300 && places.every(isReached);
   // In the middle may be the number of a take.
   const beside = { x: left + (right - left) / 4, y: top + (bottom - top) * 0.45 };
   const picture = !isSound && isReached(beside) ? beside : undefined;
