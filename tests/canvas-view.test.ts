@@ -115,14 +115,23 @@ test('a card that becomes taller for its order keeps its panel below it', async 
   await expect.poll(() => hasPanelBelow('tall')).toBe(true);
 });
 
+const upright = makeNode('upright', 'Image', {
+  y: 100,
+  status: 'success',
+  resultUrl: '/a.png',
+  resultAspectRatio: '365/620',
+});
+
 test.each([
   { side: 'below', y: 370, resultAfter: 800 },
   { side: 'below', y: 370, resultAfter: 100 },
   { side: 'above', y: 420, resultAfter: 800 },
+  // Its panel lies beside the neighbour at first, and then below that.
+  { side: 'below and aside of', y: 370, resultAfter: 800, neighbours: [upright] },
 ])(
   '"Generate" $side a card that becomes taller for its order is there for the next press',
-  async ({ y, resultAfter }) => {
-    await put(makeNode('square', 'Image', { x: 400, y, aspectRatio: '1:1' }));
+  async ({ y, resultAfter, neighbours = [] }) => {
+    await put(makeNode('square', 'Image', { x: 400, y, aspectRatio: '1:1' }), ...neighbours);
     const button = page.getByTestId('node-generate-button');
     await button.hover();
     const before = await button.boundingBox();

@@ -51,8 +51,8 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
   let size: Size;
   let room: Room;
   let settledAt: Box | undefined;
-  /** Where the control lies on the screen, and how large it is drawn. */
-  let lies = { x: 0, y: 0, drawn: 1 };
+  /** Where the control lies on the screen, how large it is drawn, and where its owner begins. */
+  let lies = { x: 0, y: 0, width: undefined as number | undefined, drawn: 1, ownerLeft: 0 };
   let next: ReturnType<typeof setTimeout> | undefined;
 
   function measure() {
@@ -70,14 +70,17 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
     const onScreen = toScreenBox(box, viewport);
     const grown = scale(viewport.zoom);
     const drawn = grown * viewport.zoom;
-    const { x, y, width } = place(
+    const { y, width, ...at } = place(
       onScreen,
       { width: size.width * drawn, height: size.height * drawn },
       room,
       viewport.zoom,
       isSteady,
     );
-    lies = { x, y, drawn };
+    // Where its owner has only grown, a button that is pressed again stays under the pointer until that leaves.
+    const isLevel = y === lies.y && width === lies.width && onScreen.left === lies.ownerLeft;
+    const x = use.isRestedOn() && isLevel ? lies.x : at.x;
+    lies = { x, y, width, drawn, ownerLeft: onScreen.left };
     const [dx, dy] = [(x - onScreen.left) / viewport.zoom, (y - onScreen.top) / viewport.zoom];
     element.style.transition = glides ? 'transform var(--calm) var(--ease)' : '';
     element.style.transform = `translate(${dx}px, ${dy}px) scale(${grown})`;
@@ -108,9 +111,9 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
     }
   }
 
+  const use = watchUse(element, follow);
   measure();
   settle();
-  const use = watchUse(element, follow);
   const observer = new ResizeObserver(() => {
     measure();
     follow();
