@@ -184,6 +184,20 @@ describe('the keys go to what was pressed last', () => {
     expect(await ids()).not.toContain('text-full');
   });
 
+  test('letters at a clicked card begin its prompt, and leave one that is written', async () => {
+    await opened.open('canvas=empty&view=0,0,1');
+    await opened.add(
+      makeNode('new', 'Image', { x: 100, y: 100 }),
+      makeNode('written', 'Image', { x: 900, y: 100, prompt: 'A boat' }),
+    );
+    for (const id of ['new', 'written']) {
+      await press(await spotOf(body(id), 0.2, 0.2));
+      await card(id).getByTestId('node-prompt-input').waitFor();
+      await page.keyboard.type('Rain');
+    }
+    expect((await opened.nodes()).map(({ prompt }) => prompt)).toEqual(['Rain', 'A boat']);
+  });
+
   test('after its name, Backspace removes a text card', async () => {
     await press(await spotOf(card('text-full').getByTestId('node-title')));
     await page.keyboard.press('Backspace');

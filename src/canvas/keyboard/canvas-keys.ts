@@ -108,7 +108,7 @@ function handleOnCard(event: KeyboardEvent<HTMLElement>) {
   if (arrow && isModified) return goTowards(arrow, id, shiftKey);
   if (isModified) return false;
   // The field that opens receives this key press, so that no letter is lost.
-  if (id && key.length === 1 && writeText(id, event)) return false;
+  if (id && key.length === 1 && (writeText(id, event) || beginPrompt(id, key))) return false;
   if (arrow) move(arrow, id, event);
   else if (key === '+' || key === '=') zoom(ZOOM_STEP);
   else if (key === '-') zoom(1 / ZOOM_STEP);
@@ -131,6 +131,14 @@ function writeText(id: string, { key, shiftKey }: KeyboardEvent) {
   if (isForCanvas || node.status === 'loading') return false;
   if (field) writeOn(field);
   else writeContent.run({ nodeIds: [id] });
+  return true;
+}
+
+/** Whoever types at a selected card means the prompt that waits below it. One that is written stays as it is. */
+function beginPrompt(id: string, key: string) {
+  const field = cardOf(id)?.querySelector<HTMLTextAreaElement>('[data-testid="node-prompt-input"]');
+  if (!field || field.value || !/[\p{L}\p{N}]/u.test(key)) return false;
+  writeOn(field);
   return true;
 }
 
