@@ -198,6 +198,32 @@ describe('the keys go to what was pressed last', () => {
     expect((await opened.nodes()).map(({ prompt }) => prompt)).toEqual(['Rain', 'A boat']);
   });
 
+  test('undo takes back the setting that was chosen after the words, and then the words', async () => {
+    const id = 'ramen';
+    const made = async () => {
+      const { prompt, aspectRatio } = (await opened.node(id))!;
+      return { prompt, aspectRatio };
+    };
+    // Undo on the canvas waits while something is generating.
+    await opened.open('canvas=empty&view=0,0,1');
+    await opened.add(makeNode(id, 'Image', { x: 400, y: 200, aspectRatio: '1:1' }));
+    await press(await spotOf(card(id)));
+    await page.getByTestId('node-prompt-input').click();
+    await page.keyboard.type('Ramen, with steam');
+    await page.getByTestId('node-aspect-ratio').click();
+    await page.getByTestId('node-aspect-ratio-16:9').click();
+    const chosen = { prompt: 'Ramen, with steam', aspectRatio: '16:9' };
+    await expect.poll(made).toEqual(chosen);
+
+    await page.keyboard.press('Control+z');
+    expect(await made()).toEqual({ ...chosen, aspectRatio: '1:1' });
+    await page.keyboard.press('Control+Shift+z');
+    expect(await made()).toEqual(chosen);
+    await page.keyboard.press('Control+z');
+    await page.keyboard.press('Control+z');
+    expect(await made()).toEqual({ prompt: 'Ramen, ', aspectRatio: '1:1' });
+  });
+
   test('after its name, Backspace removes a text card', async () => {
     await press(await spotOf(card('text-full').getByTestId('node-title')));
     await page.keyboard.press('Backspace');

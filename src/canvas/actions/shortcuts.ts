@@ -5,6 +5,7 @@ import { isCanvasCovered, isTextEntryTarget, ownsKeys } from '../../ui/key-targe
 import { cardIdOf, hasCanvasKeys } from '../focus/card-focus.ts';
 import type { CanvasAction } from './action.ts';
 import { canvasActions } from './index.ts';
+import { changesChoice } from './undo.ts';
 
 type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'shiftKey'>;
 
@@ -71,15 +72,17 @@ function isLeftToCanvas(event: KeyboardEvent, action: CanvasAction) {
 }
 
 /**
- * Takes back what was written in the focused text. Answers whether there is nothing to take back in the text
- * of a card, such as a new one.
+ * Takes back what was written in the focused text of a card or a panel. Answers whether the canvas has to do it: where
+ * nothing was written in a card, or where its model or a setting was chosen last, which leaves the cursor in the text.
  */
 function isLeftByText(event: KeyboardEvent, action: CanvasAction) {
   const { activeElement } = document;
   if (!hasOwnHistory(activeElement)) return false;
   event.preventDefault();
   const direction = action === canvasActions.undo ? 'past' : 'future';
-  return !travelInField(activeElement, direction) && cardIdOf(activeElement) !== undefined;
+  const id = cardIdOf(activeElement);
+  if (id && changesChoice(direction, id)) return true;
+  return !travelInField(activeElement, direction) && id !== undefined;
 }
 
 /** Listens for shortcuts before any other element does. Returns the function that stops listening. */

@@ -1,4 +1,7 @@
-import { isNodeAtWork } from '../../../shared/workflow-node.ts';
+import { pickModelSettings } from '../../../shared/generation-settings.ts';
+import { getNodeModelId } from '../../../shared/models/model-settings.ts';
+import { asChosen } from '../../../shared/models/node-choice.ts';
+import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import { revealNodes } from '../view/focus.ts';
@@ -7,6 +10,19 @@ import type { CanvasAction } from './action.ts';
 type Direction = 'past' | 'future';
 
 const hasSteps = (direction: Direction) => canvas.getState().history[direction].length > 0;
+
+/** Whether the next step changes the model or a setting that was chosen for this node. */
+export function changesChoice(direction: Direction, id: string) {
+  const { past, future } = canvas.getState().history;
+  const step = direction === 'past' ? past.at(-1) : future[0];
+  const [node, other] = [canvas.getNode(id), step?.nodes.find((one) => one.id === id)];
+  return node !== undefined && other !== undefined && choiceOf(node) !== choiceOf(other);
+}
+
+function choiceOf(node: WorkflowNode) {
+  const chosen = asChosen(node);
+  return JSON.stringify([getNodeModelId(chosen), pickModelSettings(chosen)]);
+}
 
 const refusalOf = (direction: Direction) =>
   hasSteps(direction) && canvas.getState().nodes.some(isNodeAtWork)
