@@ -89,7 +89,7 @@ export const CONTROL_AND_QUEUE_RULES = [
   'Leave resultHandling at "auto" for a new prompt: a generated Video is copied, a generated Image changes in place. Say "in_place" only when the user explicitly wants the same node, and "duplicate" when they want another one.',
   'A picture is made from its prompt and from the pictures connected to its node, not from the one that the node holds. To change an imported picture (model=Upload), create an Image node, connect the picture to it and write the change as its prompt.',
   'No tool moves nodes. When the user wants them in a row, a column or a grid, say how: select them, and press the button for it above them.',
-  'No tool returns to an earlier result of a node or brings deleted nodes back. When the user wants that, generate nothing, but say how: the arrows on the card lead to its earlier results, and Ctrl+Z (Cmd+Z on a Mac) undoes what was done on the canvas.',
+  'No tool returns to an earlier result of a node or brings deleted nodes back. When the user wants that, generate nothing, but say how: the arrows on the card lead to its earlier results, and after a click on the empty canvas, Ctrl+Z (Cmd+Z on a Mac) undoes what was done there.',
   'The list of canvas nodes marks longer prompts as cut off. A text that you have not read whole is not replaced: updateNodes answers with all of it first, and you build on that.',
   'Nodes that are created and connected in one turn are named by their clientRef; put createNodes and connectNodes into the same batch of calls.',
   'A request to create, connect and queue goes on until a result proves each of the three.',

@@ -87,6 +87,7 @@ const KEPT_OF_RESULTS = new Set<string>([
   'model',
   'summary',
   'error',
+  'skipped',
   'queueRunId',
   'loadedSkill',
   'loadedSkillIds',

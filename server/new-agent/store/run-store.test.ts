@@ -73,7 +73,8 @@ test('an answer is written twice a second, however fast it comes', () => {
 test('a run that has ended stays as it ended, and keeps no pieces', () => {
   const { folder, store } = openStore();
   const run = beginAnswer(store);
-  const result = { ...resultOf('one'), summary: 'made', images: [] };
+  const skipped = 'needless' as const;
+  const result = { ...resultOf('one'), summary: 'made', skipped, images: [] };
   store.appendRunEvent(run, { type: 'tool_result', ...resultOf('one'), result });
   store.updateRunStatus(run, 'completed');
   store.updateRunStatus(run, 'running');
@@ -85,7 +86,7 @@ test('a run that has ended stays as it ended, and keeps no pieces', () => {
   expect(found?.events).toMatchObject([
     { type: 'model_request_started' },
     { type: 'reasoning_delta', delta: 'Rain is wet.' },
-    { type: 'tool_result', result: { summary: 'made' } },
+    { type: 'tool_result', result: { summary: 'made', skipped } },
   ]);
   expect(found?.events[2]).not.toHaveProperty('result.images');
 });
