@@ -107,6 +107,12 @@ test('a group is kept as a blueprint, renamed, and placed twice in another proje
   await card.click();
   await find('blueprint-ghost-hint').waitFor();
   await mouse.move(700, 300);
+  // The preview stays at the pointer while the canvas moves below it.
+  const height = async () => (await find('blueprint-ghost-preview').boundingBox())?.y;
+  const before = await height();
+  await mouse.wheel(0, 200);
+  await window.waitForTimeout(300);
+  expect(await height()).toBeCloseTo(before!, 0);
   await mouse.click(700, 300);
   await expect.poll(() => find('canvas-node').count()).toBe(2);
 

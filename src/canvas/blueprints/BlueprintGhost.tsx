@@ -4,7 +4,7 @@ import type { Blueprint } from '../../document/files/blueprints.ts';
 import { centreNodesOn } from '../../document/files/pasted-nodes.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox } from '../../document/places/node-size.ts';
-import { type CanvasPoint, toCanvas } from '../../document/places/points.ts';
+import { type CanvasPoint, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import { continueByKeysAt, isLedByKeys } from '../focus/card-focus.ts';
@@ -80,16 +80,25 @@ function useHand() {
   useEffect(() => {
     const listening = new AbortController();
     const options = { capture: true, signal: listening.signal };
-    const pointOf = (event: PointerEvent) =>
-      toCanvas(screenPointOf(event), canvas.getState().viewport);
+    let hand: ScreenPoint | undefined;
+    const pointAt = (point: ScreenPoint) => toCanvas(point, canvas.getState().viewport);
+    const follow = () => hand && moveBlueprint(pointAt(hand));
     const isOnCanvas = ({ target }: Event) =>
       (target as Element).closest?.('#canvas-background') !== null;
-    window.addEventListener('pointermove', (event) => moveBlueprint(pointOf(event)), options);
+    const onMove = (event: PointerEvent) => {
+      hand = screenPointOf(event);
+      follow();
+    };
+    window.addEventListener('pointermove', onMove, options);
+    // The wheel moves the canvas under a resting pointer.
+    const unsubscribe = canvas.subscribe(({ viewport }, before) => {
+      if (viewport !== before.viewport) follow();
+    });
     const onPress = (event: PointerEvent) => {
       if (event.button !== 0 || !isOnCanvas(event)) return;
       event.stopPropagation();
       event.preventDefault();
-      instantiateBlueprintAt(pointOf(event));
+      instantiateBlueprintAt(pointAt(screenPointOf(event)));
     };
     window.addEventListener('pointerdown', onPress, options);
     const onKey = (event: KeyboardEvent) => {
@@ -107,6 +116,9 @@ function useHand() {
       chosen();
     };
     window.addEventListener('keydown', onKey, options);
-    return () => listening.abort();
+    return () => {
+      listening.abort();
+      unsubscribe();
+    };
   }, []);
 }
