@@ -516,6 +516,23 @@ test('a card that is pasted again lies at the pointer, too, and hides none', asy
   ]);
 });
 
+test('several cards that are pasted close to an edge have both their connectors in sight', async () => {
+  const copies = [60, 400].map((y) => makeNode(`at-${y}`, 'Text', { y }));
+  const { width } = page.viewportSize()!;
+  for (const x of [width - 200, 200]) {
+    await page.mouse.move(x, 300);
+    await paste('text/html', buildCanvasClipboardHtml(copies, ''));
+    for (const side of ['left', 'right']) {
+      const connector = page.locator(`[data-active] [data-testid=selection-connector-${side}]`);
+      const isInSight = async () => {
+        const { x } = (await connector.boundingBox())!;
+        return x >= 0 && x + 40 <= width;
+      };
+      await expect.poll(isInSight).toBe(true);
+    }
+  }
+});
+
 test('a paste that brings nothing says so', async () => {
   await paste('text/plain', '');
   await page.getByTestId('alert').getByText('There is nothing to paste.').waitFor();

@@ -33,8 +33,8 @@ const MARGIN = 16;
 const MARGIN_BESIDE = 48;
 /** The same around the middle of a control. */
 const CONTROL_MARGIN = 96;
-/** How far a connector reaches out from its card, on the screen. */
-const CONNECTOR_REACH = 48;
+/** How far a connector reaches out from its card, on the screen. Around several cards there is a frame between. */
+const CONNECTOR_REACH = { ofOne: 48, ofSeveral: 112 };
 /** The room that a node's name takes above it, on the screen. */
 const NAME_ROOM = 32;
 const TOOLBAR_HEIGHT = 44;
@@ -186,7 +186,8 @@ function viewThatShows(
   const shown = toScreenBox(bounds, viewport);
   const cards = grow(shown, NAME_ROOM);
   const controls = beginningOf(grow(shown, above, below), visible);
-  const all = withConnectors(controls, visible);
+  const reach = CONNECTOR_REACH[nodes.length > 1 ? 'ofSeveral' : 'ofOne'];
+  const all = withConnectors(controls, visible, reach);
   const isInSight =
     needs === 'cards' ? isUncovered(cards, room) : isWithin({ controls, all }[needs], visible);
   if (isInSight) return viewport;
@@ -197,8 +198,8 @@ function viewThatShows(
     : zoomOutFor(grow(shown, 0, below), grow(visible, -above), viewport);
   const alone = beginningOf(grow(toScreenBox(bounds, view), above, below), visible);
   const together = boxAround(alone, grow(boxOnScreen([...nodes, ...neighbours], view), NAME_ROOM));
-  const hasRoom = fitsInto(grow(together, 0, 0, CONNECTOR_REACH), visible);
-  const { left, top, right, bottom } = withConnectors(hasRoom ? together : alone, visible);
+  const hasRoom = fitsInto(grow(together, 0, 0, reach), visible);
+  const { left, top, right, bottom } = withConnectors(hasRoom ? together : alone, visible, reach);
   return panViewport(
     view,
     wayInside(left, right, visible.left, visible.right, MARGIN_BESIDE),
@@ -214,9 +215,9 @@ const grow = ({ left, top, right, bottom }: Box, above: number, below = 0, besid
 });
 
 /** The box with as much of the connectors on its sides as the area has room for. */
-function withConnectors(box: Box, { left, right }: Box) {
+function withConnectors(box: Box, { left, right }: Box, reach: number) {
   const spare = right - left - (box.right - box.left);
-  return grow(box, 0, 0, clamp(spare / 2, 0, CONNECTOR_REACH));
+  return grow(box, 0, 0, clamp(spare / 2, 0, reach));
 }
 
 const boxAround = (a: Box, b: Box): Box => ({
