@@ -62,6 +62,18 @@ describe('clips', () => {
     expect(await isPaused('several')).toBe(true);
   });
 
+  test('a double click means the card, also where its player will have the button for the whole screen', async () => {
+    await select();
+    const spot = await spotOf(body('done'), 0.93, 0.77);
+    await page.mouse.dblclick(spot.x, spot.y);
+    await card('done').locator('video[controls]').waitFor();
+    await page.waitForTimeout(300);
+    expect(await page.evaluate('document.fullscreenElement?.tagName')).toBeUndefined();
+    await page.mouse.click(spot.x, spot.y);
+    await expect.poll(() => page.evaluate('document.fullscreenElement?.tagName')).toBe('VIDEO');
+    await page.evaluate('document.exitFullscreen()');
+  });
+
   test('a clip on the canvas is silent while the viewer shows it', async () => {
     await body('done').dblclick();
     await page.waitForTimeout(700);
