@@ -42,6 +42,8 @@ async function play(openScene: (scene: ReturnType<typeof chooseScene>) => Promis
     const scene = chooseScene(seed);
     const page = await openScene(scene);
     await page.setViewportSize(scene.size);
+    // Most people see cards and views move, and clips play under the pointer.
+    await page.emulateMedia({ reducedMotion: 'no-preference' });
     const { story, faults } = await playRound(page, seed);
     if (faults.length > 0) stories.push([scene.title, ...story].join('\n'));
   }

@@ -30,10 +30,15 @@ export const groupDeeds: Deeds = {
     if (!from || !to || Math.hypot(to.x - from.x, to.y - from.y) < EDGE) return undefined;
     const [left, right] = [Math.min(from.x, to.x), Math.max(from.x, to.x)];
     const [top, bottom] = [Math.min(from.y, to.y), Math.max(from.y, to.y)];
-    const touched = Object.keys(before.cards).filter((id) => {
-      const { box } = before.cards[id]!;
-      return box.left < right && box.right > left && box.top < bottom && box.bottom > top;
-    });
+    const touchedBy = (rim: number) =>
+      Object.keys(before.cards).filter((id) => {
+        const { box } = before.cards[id]!;
+        const isBeside = box.left > right + rim || box.right < left - rim;
+        return !isBeside && box.top < bottom + rim && box.bottom > top - rim;
+      });
+    const touched = touchedBy(0);
+    // Nobody can tell whether a card is touched that ends right at the frame.
+    if (touchedBy(-2).length !== touchedBy(2).length) return undefined;
     return {
       told: `draws a frame from ${from.x}, ${from.y} to ${to.x}, ${to.y}`,
       expected: { selected: touched },
