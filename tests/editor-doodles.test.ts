@@ -382,7 +382,7 @@ test('whoever writes a text learns how to keep it, and past the edge of the pict
   await tool('text');
   await drag([0.7, 0.3]);
   await page.keyboard.type('Lanterns');
-  await shows('Enter keeps the text, Escape drops it').toBe(true);
+  await shows('Enter keeps the text, Shift+Enter begins a new line, Escape drops it').toBe(true);
   await page.keyboard.type(' on the quiet lake'.repeat(4));
   await shows('Shift+Enter begins a new line').toBe(true);
   await key('Enter');

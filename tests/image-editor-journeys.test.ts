@@ -215,7 +215,7 @@ test('the same is done by keys alone, which go on from what can be pressed no mo
   await use('tool-doodle', 'Enter');
   await use('doodle-accessory-text', 'Enter');
   await use('drawing-canvas', 'Enter');
-  await hear('Enter keeps the text, Escape drops it');
+  await hear('Enter keeps the text, Shift+Enter begins a new line, Escape drops it');
   await window.keyboard.type('Evening');
   await key('Enter');
   await find('doodle-text').waitFor();

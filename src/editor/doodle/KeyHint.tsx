@@ -20,7 +20,7 @@ export function KeyHint({ isErasingPixels = false }) {
 }
 
 function hintOf({ isReachedByKeys, keyPen, selectedIds, textEdit, tool }: DoodleState) {
-  if (textEdit) return 'Enter keeps the text, Escape drops it';
+  if (textEdit) return 'Enter keeps the text, Shift+Enter begins a new line, Escape drops it';
   if (!isReachedByKeys) return undefined;
   const [does, thing] = tool.endsWith('eraser') ? ['erase', 'eraser'] : ['draw', 'pen'];
   if (keyPen?.isDown) return `Arrow keys ${does}, Enter lifts the ${thing}, Escape takes it back`;
