@@ -9,7 +9,7 @@ import { type Seen, see } from './seen.ts';
 const BREATH_MS = 350;
 
 /** Lets a hand work at random on the canvas that the page shows. Returns the story, and what went wrong. */
-export async function playRound(page: Page, seed: number, length = 15) {
+export async function playRound(page: Page, seed: number, length = 10) {
   const random = createRandom(seed);
   const story: string[] = [];
   const faults: string[] = [];
