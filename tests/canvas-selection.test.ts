@@ -141,11 +141,10 @@ test('whoever connects more than a node can use hears of it', async () => {
   await page.getByText('It has all the inputs that it can use.').waitFor();
 });
 
-test('photos from the desktop offer their places, but no model', async () => {
+test('photos from the desktop have the model picker, too', async () => {
   for (const id of sources) await patchWithoutUndo(id, { isUploadedAsset: true });
   await select(...sources);
-  await page.getByTestId('selection-align-row').waitFor();
-  expect(await page.getByTestId('selection-model-picker').count()).toBe(0);
+  await page.getByTestId('selection-model-picker').waitFor();
 });
 
 test('one model for all pictures is found by its name and chosen by keys', async () => {

@@ -1,7 +1,6 @@
 import { Boxes, Check, ChevronDown } from 'lucide-react';
 import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import { useShallow } from 'zustand/react/shallow';
-import { isImportedNode } from '../../../shared/workflow-node.ts';
 import { keepLast } from '../../document/keep-last.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, type Scene, useScene } from '../../document/store.ts';
@@ -10,7 +9,6 @@ import { useActiveModelIds } from '../../models/available-models.ts';
 import { uniqueModelName } from '../../models/provider-labels.ts';
 import {
   getCommonSelectionModel,
-  getNodeModelEntry,
   listSelectionModels,
   offeredKinds,
   type SelectionModel,
@@ -30,13 +28,13 @@ import styles from './selection.module.css';
 export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }) {
   const enabledModels = useActiveModelIds();
   // The nodes themselves would change with every step of a drag, so only a summary is read.
-  const { hasMade, commonKind, commonModel, ...offers } = useScene(
+  const { hasMedia, commonKind, commonModel, ...offers } = useScene(
     useShallow(({ nodes }) => summarize(nodes, nodeIds)),
   );
   const button = useRef<HTMLButtonElement>(null);
   const takeNoteBack = useRef(() => {});
   const [isOpen, setOpen] = useState(false);
-  if (!hasMade) return null;
+  if (!hasMedia) return null;
 
   const common = commonModel && ({ kind: commonKind, model: commonModel } as SelectionModel);
   const name = common?.model.name ?? 'Mixed';
@@ -105,8 +103,7 @@ const summarize = keepLast((nodes: Scene['nodes'], nodeIds: readonly string[]) =
   const selected = nodeIds.flatMap((id) => index.get(id) ?? []);
   const common = getCommonSelectionModel(selected);
   return {
-    // Photos and clips that were imported have no model.
-    hasMade: selected.some((node) => getNodeModelEntry(node) && !isImportedNode(node)),
+    hasMedia: selected.some(({ type }) => type === 'Image' || type === 'Video'),
     commonKind: common?.kind,
     commonModel: common?.model,
     ...offeredKinds(selected),
