@@ -550,16 +550,10 @@ test.each(['A fox in the snow', '+1 fox', '=1 fox', '- a fox'])(
   },
 );
 
-test('a new text takes what is pasted, and the words after it; the next text gets a card of its own', async () => {
+test('a pasted text gets a card of its own, also while a new one is selected', async () => {
   await add('text', 300, 200);
   await paste('text/plain', 'A fox');
-  await field().and(page.locator(':focus')).waitFor();
-  await page.keyboard.type(' in the snow');
-  expect(await nodes()).toMatchObject([{ textMode: 'editing', prompt: 'A fox in the snow' }]);
-
-  await page.keyboard.press('Escape');
-  await paste('text/plain', 'A girl');
-  await expect.poll(nodes).toMatchObject([{ prompt: 'A fox in the snow' }, { prompt: 'A girl' }]);
+  await expect.poll(nodes).toMatchObject([{ type: 'Text' }, { type: 'Text', prompt: 'A fox' }]);
 });
 
 test('as soon as no card is in sight, there is a way back', async () => {

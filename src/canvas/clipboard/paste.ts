@@ -1,4 +1,3 @@
-import { flushSync } from 'react-dom';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { centreNodesOn, remapPastedNodes } from '../../document/files/pasted-nodes.ts';
 import { placeAtPoint } from '../../document/places/place-nodes.ts';
@@ -7,8 +6,6 @@ import { canvas } from '../../document/store.ts';
 import { createNodeForText } from '../../links/index.ts';
 import { showNote, showOutcome } from '../../ui/alerts.tsx';
 import { speak } from '../../ui/spoken-news.tsx';
-import { cardOf } from '../focus/card-focus.ts';
-import { writeOn } from '../focus/prompt-cursor.ts';
 import { addFiles } from '../uploads/add-media.ts';
 import { aroundPoint, stackedBeside } from '../uploads/arrangements.ts';
 import { putOnCanvas } from '../view/put-on-canvas.ts';
@@ -46,33 +43,14 @@ export async function handleCanvasPaste(
   if (pasted.kind === 'nodes') {
     const copies = remapPastedNodes(pasted.nodes);
     add(writtenCard ? arrange(copies) : pasteAt(point, copies));
-  } else if (pasted.kind === 'text') {
-    const node = createNodeForText(pasted.text);
-    // The menu pastes where it was opened.
-    const emptyText = event && node.type === 'Text' ? selectedEmptyText() : undefined;
-    if (emptyText) fillText(emptyText.id, node);
-    else add(arrange([node]));
-  } else await showOutcome(addFiles(pasted.files, { arrange, isSelected: true }));
+  } else if (pasted.kind === 'text') add(arrange([createNodeForText(pasted.text)]));
+  else await showOutcome(addFiles(pasted.files, { arrange, isSelected: true }));
   return true;
 }
 
 /** Several copied nodes keep their places to each other. */
 const pasteAt = (point: CanvasPoint, nodes: readonly WorkflowNode[]) =>
   placeAtPoint(centreNodesOn(nodes, point), canvas.getState().nodes, point);
-
-/** The empty text that is selected alone: what somebody types is written there, and so is what they paste. */
-function selectedEmptyText() {
-  const [id = '', ...others] = canvas.getState().selectedNodeIds;
-  const node = others.length === 0 ? canvas.getNode(id) : undefined;
-  return node?.type === 'Text' && !node.prompt && node.status !== 'loading' ? node : undefined;
-}
-
-/** The cursor goes along, so that the next words follow these. */
-function fillText(id: string, { prompt, textMode }: WorkflowNode) {
-  flushSync(() => canvas.edit({ kind: 'patch', id, patch: { prompt, textMode } }));
-  const field = cardOf(id)?.querySelector('textarea');
-  if (field) writeOn(field);
-}
 
 function add(nodes: readonly WorkflowNode[]) {
   putOnCanvas({ kind: 'add', nodes });
