@@ -96,8 +96,6 @@ test('a site that wants a login says so, and gives its clip after that', async (
   const trouble = find('link-trouble');
   await trouble.getByText('requires a logged-in browser session').waitFor();
   await expect.poll(() => find('link-url-input').inputValue()).toBe('http://boats.example/members');
-  // The site tells nothing else about the page.
-  await find('link-node-content').getByText('boats.example/members').waitFor();
 
   writeFileSync(join(running.profile.folder, 'logged-in'), '');
   await find('node-generate-button').click();

@@ -27,9 +27,6 @@ export function LinkContent({ id }: { id: string }) {
   const picture = preview?.imageUrl === lostUrl ? '' : resolveMediaUrl(preview?.imageUrl);
   const title = preview?.title || name || 'Link';
   const about = preview?.description || (preview?.siteName !== title && preview?.siteName);
-  const isWaiting = previewStatus === 'idle' && status !== 'loading';
-  // Many pages tell nothing about themselves. Their cards would all look the same.
-  const hasAddress = isWaiting || !preview?.title;
   // A selected card shows the error in its panel.
   const hasFailed = status === 'error' && !isSelected;
   const shown = isLoading ? 'loading' : hasFailed ? 'failure' : linkUrl ? 'link' : 'hint';
@@ -68,11 +65,13 @@ export function LinkContent({ id }: { id: string }) {
             {!picture && <SiteLogo address={preview?.faviconUrl} />}
             <strong>{title}</strong>
             {about && <span>{about}</span>}
-            {hasAddress && <small className={styles.address}>{linkUrl}</small>}
-            {isWaiting && (
-              <Button testId="link-load-preview" onClick={() => askForPreview(id)}>
-                Load preview
-              </Button>
+            {previewStatus === 'idle' && status !== 'loading' && (
+              <>
+                <small className={styles.address}>{linkUrl}</small>
+                <Button testId="link-load-preview" onClick={() => askForPreview(id)}>
+                  Load preview
+                </Button>
+              </>
             )}
           </div>
         )}
