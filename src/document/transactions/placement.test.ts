@@ -70,18 +70,17 @@ test('what is connected stands beside its source, or before its target', () => {
   expect(chain).toMatchObject({ A: [NEXT, 0], B: [2 * NEXT, 0], C: [3 * NEXT, 0] });
 });
 
-test('what is made from pictures in a row stays in order when there is no room beside each', () => {
+test('what is made from pictures in a row stands near its own picture', () => {
   const row = ['a', 'b', 'c'].map((id, place) => picture(id, place * 400, 0));
   const film = [create('A', 'B', 'C'), connect(['a', 'A'], ['b', 'B'], ['c', 'C'])];
   const { A, B, C } = place(row, film) as Record<string, number[]>;
-  expect([B, C]).toEqual([
-    [A![0], A![1]! + BELOW],
-    [A![0], A![1]! + 2 * BELOW],
-  ]);
-
-  const column = ['a', 'b'].map((id, place) => picture(id, 0, place * 400));
-  const pair = [create('A', 'B'), connect(['a', 'A'], ['b', 'B'])];
-  expect(place(column, pair)).toMatchObject({ A: [NEXT, 0], B: [NEXT, 400] });
+  expect(C).toEqual([800 + NEXT, 0]);
+  for (const [[x], source] of [
+    [A!, 0],
+    [B!, 400],
+  ] as const) {
+    expect(Math.abs(x! - (source + NEXT))).toBeLessThan(100);
+  }
 });
 
 test('a later connection moves only what may move', () => {

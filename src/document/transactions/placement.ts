@@ -122,10 +122,7 @@ interface Column {
   ids: string[];
 }
 
-/**
- * Moves the movable nodes next to the nodes that they were just connected with. When several of these leave too little
- * room beside them, as pictures in a row do, the new nodes stay together and in order instead.
- */
+/** Moves the movable nodes next to the nodes that they were just connected with. */
 export function alignConnectedNodes(
   nodes: readonly WorkflowNode[],
   connections: readonly ConnectedEnds[],
@@ -133,22 +130,7 @@ export function alignConnectedNodes(
   panelHeight = 0,
 ): readonly WorkflowNode[] {
   const columns = findColumns(connections, movable);
-  const amongNew = columns.filter(({ anchorId }) => movable.has(anchorId));
-  const { aligned, strayed } = alignColumns(nodes, columns, movable, panelHeight);
-  return strayed > 0 && columns.length - amongNew.length > 1
-    ? alignColumns(nodes, amongNew, movable, panelHeight).aligned
-    : aligned;
-}
-
-/** Places each column beside its anchor, or where there is room for it. Counts those that had to leave an older one. */
-function alignColumns(
-  nodes: readonly WorkflowNode[],
-  columns: readonly Column[],
-  movable: ReadonlySet<string>,
-  panelHeight: number,
-) {
-  let strayed = 0;
-  if (columns.length === 0) return { aligned: nodes, strayed };
+  if (columns.length === 0) return nodes;
   const moving = new Set(columns.flatMap(({ ids }) => ids));
   const index = indexNodes(nodes);
   const headOf = createHeadFinder(columns);
@@ -164,8 +146,6 @@ function alignColumns(
     const corner = side === 'right' ? besideAnchor(anchor, index) : beforeAnchor(anchor, members);
     const others = [...settled.values()].filter((node) => !isInBlock(anchor) || isInBlock(node));
     const column = stackNodesAvoidingOverlaps(members, corner, others, panelHeight);
-    const isBeside = column.every(({ x }) => x === corner.x) && column[0]?.y === corner.y;
-    if (!isBeside && !isInBlock(anchor)) strayed += 1;
     for (const node of column) settled.set(node.id, node);
     return true;
   }
@@ -180,7 +160,7 @@ function alignColumns(
   const block = closeGaps(aligned.filter(isInBlock), headOf);
   const others = aligned.filter((node) => !isInBlock(node));
   const placed = indexNodes(block.length > 0 ? placeNearby(block, others, panelHeight) : block);
-  return { aligned: aligned.map((node) => placed.get(node.id) ?? node), strayed };
+  return aligned.map((node) => placed.get(node.id) ?? node);
 }
 
 /** Finds the node at the end of a row of nodes that were placed next to each other. */
