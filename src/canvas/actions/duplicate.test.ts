@@ -28,3 +28,16 @@ test('what was made from one another stays so in the copies, which lie a little 
     frameInputs: [{ nodeId: newPicture?.id, order: 'start' }],
   });
 });
+
+test('a copy lies exactly 20 further, except upon another card', () => {
+  const original = makeNode('original', 'Image', { x: 12.02, y: 0 });
+  const near = makeNode('near', 'Image', { x: 40, y: 30 });
+  canvas.open({ ...EMPTY_DOCUMENT, nodes: [original, near] });
+  duplicate.run({ nodeIds: ['original'] } as never);
+  duplicate.run({ nodeIds: ['original'] } as never);
+  const copies = canvas.getState().nodes.slice(2);
+  expect(copies.map(({ x, y }) => [Math.round(x), y])).toEqual([
+    [32, 20],
+    [52, 40],
+  ]);
+});

@@ -26,7 +26,7 @@ export function placeAtPoint(nodes: Nodes, others: Nodes, { x, y }: CanvasPoint)
     right: x + width,
     bottom: y + bottom - top,
   };
-  return moveToRoom(nodes, others, { area: reach }) ?? moveOffSamePlace(nodes, others);
+  return moveToRoom(nodes, others, { area: reach }) ?? moveOffSamePlace(nodes, others, STEP);
 }
 
 /** Two cards that all but touch look like one. Nobody but the person puts them down like that. */
@@ -105,11 +105,11 @@ export function getTakenBox(nodes: Nodes, index: NodeIndex): Box {
 
 const STEP = 20;
 
-/** Moves nodes a little further while they all but hide others below them, so that both can be seen. */
-export function moveOffSamePlace(nodes: Nodes, others: Nodes): Nodes {
+/** Moves nodes a little further while they lie upon others, or nearer to them than this, so that both can be seen. */
+export function moveOffSamePlace(nodes: Nodes, others: Nodes, nearness = 1): Nodes {
   const isUpon = (way: number) =>
     nodes.some(({ x, y }) =>
-      others.some((o) => Math.abs(x + way - o.x) < STEP && Math.abs(y + way - o.y) < STEP),
+      others.some((o) => Math.max(Math.abs(x + way - o.x), Math.abs(y + way - o.y)) < nearness),
     );
   let way = 0;
   while (isUpon(way)) way += STEP;
