@@ -208,6 +208,11 @@ test('a sound that somebody has started goes on, wherever the pointer goes', asy
   await page.waitForTimeout(700);
   expect(await isPaused('sound')).toBe(false);
   expect(await place()).toBeGreaterThan(heard);
+
+  // Once it is stopped, it begins anew.
+  await sound.evaluate((media: { pause?: () => void }) => media.pause?.());
+  await page.mouse.move(0, 0);
+  await expect.poll(place).toBe(0);
 });
 
 test('the player of a sound takes no press before it is seen', async () => {

@@ -71,7 +71,8 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
       audio.current.play().catch(() => {});
     },
     stop() {
-      if (!isAlone && isStartedByHover.current) rewind();
+      // Somebody may be listening to it.
+      if (!isAlone && (isStartedByHover.current || audio.current?.paused)) rewind();
     },
   });
   useSpaceKey(isAlone, () => togglePlay(audio.current));
