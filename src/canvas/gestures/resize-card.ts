@@ -8,9 +8,8 @@ import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
 import { followPointer } from '../surface/follow-pointer.ts';
 import { screenPointOf } from '../surface/surface-element.ts';
 
-/** A card that is narrower than the least width can get no narrower, but doesn't jump to it either. */
 export const resizedWidth = (startWidth: number, draggedBy: number, zoom: number) =>
-  clamp(startWidth + draggedBy / zoom, Math.min(startWidth, LEAST_WIDTH), MOST_WIDTH);
+  clamp(startWidth + draggedBy / zoom, LEAST_WIDTH, MOST_WIDTH);
 
 /** The width that a card is drawn with. That of a trim depends on its source. */
 function drawnWidth(node: WorkflowNode) {
