@@ -1,4 +1,4 @@
-import { readdirSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { beforeEach, expect, test, vi } from 'vitest';
@@ -8,10 +8,13 @@ import { createMediaSources } from '../services/library/media-source.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
 import { createDesktopHandlers, selectDocumentFiles } from './desktop-handlers.ts';
 import type { ClipboardContent } from './process-services.ts';
+import { createSaveFolder } from './save-folder.ts';
 
 let root: string;
+let settings: string;
 beforeEach(() => {
   root = temporaryFolder('desktop');
+  settings = temporaryFolder('settings');
 });
 
 function desktop(platform: NodeJS.Platform = 'linux') {
@@ -32,6 +35,7 @@ function desktop(platform: NodeJS.Platform = 'linux') {
   const handlers: Partial<Handlers> = createDesktopHandlers({
     shell,
     mediaSources: createMediaSources(join(root, 'library')),
+    saveFolder: createSaveFolder(join(settings, 'save-folder.json')),
     platform,
   });
   const ask = async <Name extends RequestName>(name: Name, payload: Payload<Name>) =>
@@ -53,6 +57,29 @@ test('saves one file where the user says, or nowhere', async () => {
   expect(await save()).toEqual({ success: true, filePath });
   expect(shell.showSaveDialog.mock.lastCall?.[0]).toMatchObject({ defaultPath: 'a_b.txt' });
   expect(readdirSync(root)).toEqual(['a.txt']);
+});
+
+test('both dialogs begin where files were last saved, while that folder is there', async () => {
+  const phone = join(root, 'phone');
+  mkdirSync(phone);
+  const item = { sourceUrl: text('a'), defaultFilename: 'a.txt' };
+  const first = desktop();
+  first.shell.showSaveDialog.mockResolvedValue({ canceled: false, filePath: join(phone, 'b.txt') });
+  await first.ask('save-media-to-device', item);
+
+  const { ask, shell } = desktop();
+  shell.showSaveDialog.mockResolvedValue({ canceled: true, filePath: '' });
+  shell.showOpenDialog.mockResolvedValue({ canceled: true, filePaths: [] });
+  const beginnings = async () => {
+    await ask('save-media-to-device', item);
+    await ask('save-all-media-to-device', { items: [item] });
+    return [shell.showSaveDialog, shell.showOpenDialog].map(
+      ({ mock }) => mock.lastCall?.[0].defaultPath,
+    );
+  };
+  expect(await beginnings()).toEqual([join(phone, 'a.txt'), phone]);
+  rmSync(phone, { recursive: true });
+  expect(await beginnings()).toEqual(['a.txt', undefined]);
 });
 
 test.each([

@@ -1,4 +1,4 @@
-import { basename, dirname, extname } from 'node:path';
+import { basename, dirname, extname, join } from 'node:path';
 import { withPicture } from '../../shared/clipboard-html.ts';
 import { Failure } from '../../shared/failure.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
@@ -10,6 +10,7 @@ import {
 } from '../services/library/media-source.ts';
 import { openPicture } from '../utils/pictures.ts';
 import type { ShellServices } from './process-services.ts';
+import type { SaveFolder } from './save-folder.ts';
 
 interface Dependencies {
   shell: Pick<
@@ -25,6 +26,7 @@ interface Dependencies {
     | 'installUpdate'
   >;
   mediaSources: Pick<MediaSources, 'readSourceBuffer' | 'saveSource'>;
+  saveFolder: SaveFolder;
   platform?: NodeJS.Platform;
 }
 
@@ -32,18 +34,21 @@ interface Dependencies {
 export function createDesktopHandlers({
   shell,
   mediaSources,
+  saveFolder,
   platform = process.platform,
 }: Dependencies) {
   return {
     'save-media-to-device': async ({ sourceUrl, defaultFilename }) => {
+      const filename = sanitizeSaveFilename(defaultFilename);
       const { canceled, filePath } = await shell.showSaveDialog({
         title: 'Save to Device',
-        defaultPath: sanitizeSaveFilename(defaultFilename),
+        defaultPath: join((await saveFolder.find()) ?? '', filename),
         buttonLabel: 'Save',
         properties: ['createDirectory', 'showOverwriteConfirmation'],
       });
       if (canceled || !filePath) return { success: false, canceled: true };
-      const path = withEnding(filePath, sanitizeSaveFilename(defaultFilename));
+      const path = withEnding(filePath, filename);
+      saveFolder.remember(dirname(path));
       await mediaSources.saveSource(sourceUrl, dirname(path), () => path);
       return { success: true, filePath: path };
     },
@@ -51,11 +56,13 @@ export function createDesktopHandlers({
     'save-all-media-to-device': async ({ items }) => {
       const { canceled, filePaths } = await shell.showOpenDialog({
         title: 'Save All to Device',
+        defaultPath: await saveFolder.find(),
         buttonLabel: 'Save All',
         properties: ['openDirectory', 'createDirectory'],
       });
       const [directory] = filePaths;
       if (canceled || !directory) return { success: false, canceled: true };
+      saveFolder.remember(directory);
       const savedFiles: string[] = [];
       for (const { sourceUrl, defaultFilename } of items) {
         const findName = () => getUniqueTargetPath(directory, defaultFilename);

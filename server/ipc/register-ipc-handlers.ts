@@ -20,6 +20,7 @@ import { createNonChatProxyIpcHandlers } from './non-chat-proxy-handlers.ts';
 import type { OutsideAgents } from './outside-agents.ts';
 import type { ShellServices } from './process-services.ts';
 import { createProjectDocumentHandlers } from './project-document-handlers.ts';
+import { createSaveFolder } from './save-folder.ts';
 import { createWorkflowBlueprintIpcHandlers } from './workflow-blueprint-handlers.ts';
 
 interface Dependencies {
@@ -100,7 +101,11 @@ export function registerIpcHandlers({
     }),
     createLinkImportIpcHandlers(mediaFoldersOf(libraryDir), shell),
     outsideAgentHandlers,
-    createDesktopHandlers({ shell, mediaSources: createMediaSources(libraryDir) }),
+    createDesktopHandlers({
+      shell,
+      mediaSources: createMediaSources(libraryDir),
+      saveFolder: createSaveFolder(join(userDataFolder, 'save-folder.json')),
+    }),
   );
   return createMessageRegistry({ handlers, telemetry });
 }
