@@ -14,6 +14,7 @@ export const addPictures = (
   ...addImageResults(latest, urls, imageSettingsOf(run.node)),
   ...addGenerations(latest, answers),
   isUploadedAsset: false,
+  isEditedAsset: false,
 });
 
 /**

@@ -10,6 +10,7 @@ test('pressing Generate twice sends one request, and its picture comes after the
   const { press, answer, requests, node, onResults } = openWindow({
     status: 'success',
     resultUrl: '/old.png',
+    isEditedAsset: true,
   });
   await Promise.all([press(), press()]);
   expect(node()).toMatchObject({ status: 'loading', resultUrl: '/old.png' });
@@ -27,7 +28,7 @@ test('pressing Generate twice sends one request, and its picture comes after the
     },
   ]);
   await answer(0, { resultUrl: '/new.png', resultUrls: ['/new.png', '/new2.png'] });
-  expect(node()).toMatchObject({ status: 'success', carouselIndex: 1 });
+  expect(node()).toMatchObject({ status: 'success', carouselIndex: 1, isEditedAsset: false });
   expect(keys(node()?.resultUrls)).toEqual(['/old.png', '/new.png', '/new2.png']);
   expect(onResults).toHaveBeenCalledTimes(1);
 });
