@@ -70,7 +70,7 @@ test('who closes while a file is on its way can wait for it', async () => {
   await running.application.window.getByRole('img', { name: 'Uploaded' }).waitFor();
 });
 
-test('who closes while a picture is edited can accept it first', async () => {
+test('who closes while a picture is edited can have the edits saved first', async () => {
   const { window, process } = running.application;
   const resultUrl = picturePath('lake', 600, 400);
   await pasteNodes(running, makeNode('lake', 'Image', { status: 'success', resultUrl }));
@@ -79,14 +79,8 @@ test('who closes while a picture is edited can accept it first', async () => {
   await window.getByTestId('image-edit-rotate-right').click();
   await window.getByTestId('topbar-save-state').getByText('Saved').waitFor({ state: 'attached' });
 
-  await closeAndAnswer(window, 'Your latest changes are not saved', 'Save first, then close');
-  await window.getByTestId('closing-keep-open').click();
-  await window.getByTestId('closing-notice').waitFor({ state: 'detached' });
-
   const ended = once(process, 'exit');
   await closeAndAnswer(window, 'Your latest changes are not saved', 'Save first, then close');
-  await window.getByTestId('closing-notice').waitFor();
-  await window.getByTestId('image-edit-accept').click();
   await ended;
   running.application = await startApplication(running.profile);
   await expect.poll(() => running.application.window.getByTestId('canvas-node').count()).toBe(2);

@@ -2,6 +2,7 @@ import { useRef } from 'react';
 import { useStore } from 'zustand';
 import { type Editor, EditorContext, useEdit } from '../editor-context.tsx';
 import { AcceptGroup } from './AcceptGroup.tsx';
+import { useAcceptOnClosing } from './accept-on-closing.ts';
 import { Confirmations } from './Confirmations.tsx';
 import styles from './editor-contents.module.css';
 import { useEditorKeys } from './editor-keys.ts';
@@ -40,6 +41,7 @@ export function EditorContents({
     const name = title.current?.value.trim() || sourceTitle || 'Edited Image';
     saveEdits(editor, { mode, title: name }, onSave);
   };
+  useAcceptOnClosing(editor, () => accept('new-node'));
   return (
     <EditorContext value={editor}>
       <div
