@@ -1,3 +1,4 @@
+import { LEAST_WIDTH } from '../../src/document/places/resize-nodes.ts';
 import {
   aimAtCanvas,
   aimAtCard,
@@ -61,6 +62,8 @@ export const drawingDeeds: Deeds = {
     const corner = await findPlace(page, id, 'node-resize-handle');
     if (!corner) return undefined;
     const { box } = before.cards[id]!;
+    // A narrower one, such as a character, is that wide as soon as it is resized.
+    if (box.right - box.left < LEAST_WIDTH * before.view.zoom) return undefined;
     const way = Math.round(random.between(20, 60)) * (random.chance(0.5) ? 1 : -1);
     if (!(await isOffEdges(moment, { x: corner.x + way, y: corner.y }))) return undefined;
     return {
