@@ -234,6 +234,13 @@ describe('the keys go to what was pressed last', () => {
     await page.keyboard.press('Control+z');
     await page.keyboard.press('Control+z');
     expect(await made()).toEqual({ prompt: 'Ramen, ', aspectRatio: '1:1' });
+
+    // A press on the text means the text.
+    await page.getByTestId('node-aspect-ratio').click();
+    await page.getByTestId('node-aspect-ratio-16:9').click();
+    await page.getByTestId('node-prompt-input').click();
+    await page.keyboard.press('Control+z');
+    expect(await made()).toEqual({ prompt: '', aspectRatio: '16:9' });
   });
 
   test('after its name, Backspace removes a text card', async () => {

@@ -71,9 +71,15 @@ function isLeftToCanvas(event: KeyboardEvent, action: CanvasAction) {
   return !ownsKeys(activeElement, { isUndo }) && !isCanvasCovered();
 }
 
+let lastPressed: Element | null = null;
+const notePress = ({ target }: PointerEvent) => {
+  lastPressed = target as Element;
+};
+
 /**
  * Takes back what was written in the focused text of a card or a panel. Answers whether the canvas has to do it: where
  * nothing was written in a card, or where its model or a setting was chosen last, which leaves the cursor in the text.
+ * Whoever has pressed the text since means that.
  */
 function isLeftByText(event: KeyboardEvent, action: CanvasAction) {
   const { activeElement } = document;
@@ -81,16 +87,18 @@ function isLeftByText(event: KeyboardEvent, action: CanvasAction) {
   event.preventDefault();
   const direction = action === canvasActions.undo ? 'past' : 'future';
   const id = cardIdOf(activeElement);
-  if (id && changesChoice(direction, id)) return true;
+  if (id && !activeElement?.contains(lastPressed) && changesChoice(direction, id)) return true;
   return !travelInField(activeElement, direction) && id !== undefined;
 }
 
 /** Listens for shortcuts before any other element does. Returns the function that stops listening. */
 export function listenForShortcuts() {
   const stopHistories = keepFieldHistories();
+  document.addEventListener('pointerdown', notePress, { capture: true });
   document.addEventListener('keydown', handleKey, { capture: true });
   return () => {
     stopHistories();
+    document.removeEventListener('pointerdown', notePress, { capture: true });
     document.removeEventListener('keydown', handleKey, { capture: true });
   };
 }
