@@ -70,13 +70,16 @@ test('who closes while a file is on its way can wait for it', async () => {
   await running.application.window.getByRole('img', { name: 'Uploaded' }).waitFor();
 });
 
-test('who closes while a picture is edited can have the edits saved first', async () => {
+test('who closes while writing on a picture can have that saved first', async () => {
   const { window, process } = running.application;
   const resultUrl = picturePath('lake', 600, 400);
   await pasteNodes(running, makeNode('lake', 'Image', { status: 'success', resultUrl }));
   await window.getByTestId('canvas-node').click({ button: 'right' });
   await window.getByTestId('context-menu-item-edit').click();
-  await window.getByTestId('image-edit-rotate-right').click();
+  await window.getByRole('button', { name: 'Doodle', exact: true }).click();
+  await window.getByRole('button', { name: 'Text', exact: true }).click();
+  await window.getByTestId('image-edit-transformed-content').click();
+  await window.keyboard.type('Rye bread');
   await window.getByTestId('topbar-save-state').getByText('Saved').waitFor({ state: 'attached' });
 
   const ended = once(process, 'exit');

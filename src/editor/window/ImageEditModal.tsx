@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useMemo } from 'react';
 import { useStore } from 'zustand';
 import { Window } from '../../ui/window.tsx';
+import { doodlesOf } from '../doodle/doodle-state.ts';
 import { createEditor, type Editor } from '../editor-context.tsx';
 import { normalizeEditImageUrl } from '../model/edit-image.ts';
 import { openConfirmation } from './Confirmations.tsx';
@@ -53,7 +54,9 @@ function OpenEditor({
   ...rest
 }: Omit<ImageEditModalProps, 'isOpen'>) {
   const editor = useMemo(() => editorOf(subject, imageUrl), [subject, imageUrl]);
-  const isEdited = useStore(editor.session.store, ({ undoStack }) => undoStack.length > 0);
+  const hasUndoSteps = useStore(editor.session.store, ({ undoStack }) => undoStack.length > 0);
+  const isWriting = useStore(doodlesOf(editor), ({ textEdit }) => Boolean(textEdit?.value.trim()));
+  const isEdited = hasUndoSteps || isWriting;
   const tell = useEffectEvent(onEdited);
   useEffect(() => tell(isEdited), [isEdited]);
   return <EditorContents editor={editor} {...rest} />;

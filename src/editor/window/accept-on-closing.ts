@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef } from 'react';
 import type { ClosingEvent } from '../../../shared/page-bridge.ts';
+import { commitOpenTextEditor } from '../doodle/text-edits.ts';
 import type { Editor } from '../editor-context.tsx';
 
 /** Accepts the edits for a person who closes Morlavex and has chosen to save first. */
@@ -11,9 +12,11 @@ export function useAcceptOnClosing(editor: Editor, accept: () => void) {
       isAccepted.current = false;
       return;
     }
-    const { busyWith, undoStack } = editor.session.store.getState();
+    const { getState } = editor.session.store;
     // Only once, since a picture that can't be saved stays open with the reason.
-    if (isAccepted.current || busyWith || undoStack.length === 0) return;
+    if (isAccepted.current || getState().busyWith) return;
+    commitOpenTextEditor(editor);
+    if (getState().undoStack.length === 0) return;
     isAccepted.current = true;
     accept();
   });
