@@ -118,6 +118,17 @@ test.each([
   ]);
 });
 
+test('an Omni clip that ends without a reason says so to whoever waits, and gives no reason later', async () => {
+  await sandbox.addFault(`GET ${PROJECT}/interactions/:id`, { answer: { status: 'failed' } });
+  await expect(generateVertexOmniVideo({ apiKey, prompt: 'A boat' })).rejects.toMatchObject({
+    taskEnded: true,
+    message: 'Google Vertex Gemini Omni generation failed.',
+  });
+  await sandbox.addFault(`GET ${PROJECT}/interactions/:id`, { answer: { status: 'failed' } });
+  const record = await getVertexOmniInteractionRecord({ interactionId: 'any', apiKey });
+  expect(record).toMatchObject({ status: 'error', errorMessage: '' });
+});
+
 test('clips are told by their task before the first wait, and found again later', async () => {
   const words = { apiKey, prompt: 'A boat', onStatus };
   const veo = await generateVertexVeoVideo({

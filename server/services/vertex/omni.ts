@@ -24,6 +24,7 @@ const API_MODEL = 'gemini-omni-1.1-flash-preview';
 /** The model's name after the preview has ended. */
 const LASTING_MODEL = 'gemini-omni-1.1-flash';
 const LOCATION = 'global';
+const FAILED = 'Google Vertex Gemini Omni generation failed.';
 
 export async function generateVertexOmniVideo(request: Order<VideoAdapterRequest>) {
   const { apiKey } = request;
@@ -33,7 +34,10 @@ export async function generateVertexOmniVideo(request: Order<VideoAdapterRequest
   const videoBuffer = await followClip(
     { ...task, providerState: textOf(order.status) },
     request,
-    () => getVertexOmniInteractionRecord({ interactionId, apiKey }),
+    async () => {
+      const record = await getVertexOmniInteractionRecord({ interactionId, apiKey });
+      return { ...record, errorMessage: record.errorMessage || FAILED };
+    },
   );
   return { videoBuffer, interactionId, apiModelId: model };
 }
@@ -129,9 +133,8 @@ function describeInteraction(raw: Fields): ProviderTaskRecord {
   if (!providerState || UNFINISHED.includes(providerState)) {
     return { status: 'pending', providerState };
   }
-  const reason = textOf(fieldsOf(raw.error).message);
+  const errorMessage = textOf(fieldsOf(raw.error).message);
   if (['failed', 'cancelled'].includes(providerState)) {
-    const errorMessage = reason || 'Google Vertex Gemini Omni generation failed.';
     return { status: 'error', providerState, errorMessage };
   }
   const { data } = extractInteractionMedia(raw, 'video') ?? {};
@@ -142,6 +145,6 @@ function describeInteraction(raw: Fields): ProviderTaskRecord {
   return {
     status: 'error',
     providerState,
-    errorMessage: reason || 'Google Vertex Omni returned no inline video data.',
+    errorMessage: errorMessage || 'Google Vertex Omni returned no inline video data.',
   };
 }
