@@ -107,6 +107,30 @@ test('a card that is added close to an edge has both its + in sight', async () =
   }
 });
 
+test('undo of a new card brings back the view from which it was added, unless somebody has moved on', async () => {
+  const add = async () => {
+    await page.mouse.dblclick(WINDOW.width - 200, 300);
+    await page.getByTestId('context-menu-item-text').click();
+    const [id = ''] = await selected();
+    await expect.poll(() => isWhole(id)).toBe(true);
+    await page.waitForTimeout(400);
+  };
+  const before = await view();
+  await add();
+  const after = await view();
+  expect(after).not.toEqual(before);
+  await page.keyboard.press('Control+z');
+  await expect.poll(view).toEqual(before);
+  await page.keyboard.press('Control+Shift+z');
+  await expect.poll(view).toEqual(after);
+
+  await setView({ x: -300, y: 0, zoom: 1 });
+  await page.keyboard.press('Control+z');
+  await page.waitForTimeout(400);
+  expect(await nodes()).toEqual([]);
+  expect(await view()).toEqual({ x: -300, y: 0, zoom: 1 });
+});
+
 test('a card that becomes taller for its order keeps its panel below it', async () => {
   await put(makeNode('tall', 'Image', { x: 400, y: 300, aspectRatio: '3:4' }));
   await expect.poll(() => hasPanelBelow('tall')).toBe(true);

@@ -4,7 +4,7 @@ import { asChosen } from '../../../shared/models/node-choice.ts';
 import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
-import { revealNodes } from '../view/focus.ts';
+import { followUndoneNodes, revealNodes } from '../view/focus.ts';
 import type { CanvasAction } from './action.ts';
 
 type Direction = 'past' | 'future';
@@ -33,6 +33,7 @@ function travel(step: () => boolean, news: string) {
   const before = canvas.getNodeIndex();
   if (!step()) return;
   speak(news);
+  followUndoneNodes();
   const rewritten = canvas
     .getState()
     .nodes.filter(({ id, prompt }) => (before.get(id)?.prompt ?? prompt) !== prompt);

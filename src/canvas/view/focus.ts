@@ -67,11 +67,29 @@ export function selectAndShowNodes(ids: readonly string[]) {
 export const revealNodes = (nodes: readonly WorkflowNode[], neighbours?: readonly WorkflowNode[]) =>
   flyToShow(nodes, { neighbours });
 
+/** The last flight to new nodes. */
+let arrival: { ids: readonly string[]; from: Viewport; to: Viewport } | undefined;
+
 /** The same for new nodes, with all that people go on with: their controls and the connectors beside them. */
-export const revealNewNodes = (
+export function revealNewNodes(
   nodes: readonly WorkflowNode[],
   neighbours?: readonly WorkflowNode[],
-) => flyToShow(nodes, { neighbours, needs: 'all' });
+) {
+  const from = flightTarget();
+  flyToShow(nodes, { neighbours, needs: 'all' });
+  arrival = { ids: nodes.map(({ id }) => id), from, to: flightTarget() };
+}
+
+/**
+ * Goes back to where somebody was when they added nodes that undo has removed, and to the nodes again after redo.
+ * Where the view has moved since, it stays.
+ */
+export function followUndoneNodes() {
+  if (!arrival) return;
+  const { ids, from, to } = arrival;
+  const [here, there] = canvas.getNodes(ids).length > 0 ? [from, to] : [to, from];
+  if (here !== there && flightTarget() === here) flyTo(there);
+}
 
 function flyToShow(nodes: readonly WorkflowNode[], wishes: Wishes) {
   const viewport = flightTarget();
