@@ -91,6 +91,8 @@ test('twenty files of all kinds are chosen at once; what can’t be used says wh
   const { lake0, lake1, clip, sound, broken, letter } = files as Record<string, string>;
   const good = [lake0!, clip!, sound!, lake1!];
   const copies = Array.from({ length: 14 }, (_, index) => copyOf(good[index % 4]!, index));
+  const view = () => window.locator('[data-canvas-world]').getAttribute('style');
+  const before = await view();
   await find('canvas-background').click({ button: 'right', position: { x: 300, y: 200 } });
   await choose('context-menu-item-upload', [broken!, ...good, letter!, ...copies]);
   await expect.poll(() => find('canvas-node').count()).toBe(18);
@@ -104,7 +106,9 @@ test('twenty files of all kinds are chosen at once; what can’t be used says wh
     await window.keyboard.press('Control+Z');
     return find('canvas-node').count();
   };
+  expect(await view()).not.toBe(before);
   await expect.poll(undo).toBe(0);
+  await expect.poll(view).toBe(before);
 });
 
 test('one’s own clip goes into the first node of a recipe, also after that could not be made', async () => {

@@ -70,6 +70,10 @@ export const revealNodes = (nodes: readonly WorkflowNode[], neighbours?: readonl
 /** The last flight to new nodes. */
 let arrival: { ids: readonly string[]; from: Viewport; to: Viewport } | undefined;
 
+const noteArrival = (nodes: readonly WorkflowNode[], from: Viewport) => {
+  arrival = { ids: nodes.map(({ id }) => id), from, to: flightTarget() };
+};
+
 /** The same for new nodes, with all that people go on with: their controls and the connectors beside them. */
 export function revealNewNodes(
   nodes: readonly WorkflowNode[],
@@ -77,7 +81,7 @@ export function revealNewNodes(
 ) {
   const from = flightTarget();
   flyToShow(nodes, { neighbours, needs: 'all' });
-  arrival = { ids: nodes.map(({ id }) => id), from, to: flightTarget() };
+  noteArrival(nodes, from);
 }
 
 /**
@@ -158,6 +162,8 @@ export function keepInSight() {
     if (viewport !== now) return;
     now = viewThatShows(nodes, before, { needs: 'all' });
     if (now !== viewport) flyTo(now);
+    // Undo can remove them only once they are there.
+    if (nodes.some(({ id }) => canvas.getNode(id))) noteArrival(nodes, before);
   };
 }
 
