@@ -14,7 +14,9 @@ export const mediaDeeds: Deeds = {
   async leaf(moment) {
     const { page, before, random } = moment;
     const aim = await aimAtCard(moment, 0, ({ says }) => says.counter !== undefined);
-    if (!aim || !isAllInSight(before, aim.id)) return undefined;
+    // A notice may lie over the arrows.
+    const isFree = !(await page.getByTestId('alert').isVisible());
+    if (!aim || !isFree || !isAllInSight(before, aim.id)) return undefined;
     const { id, spot, told } = aim;
     const way = random.pick(['next', 'previous'] as const);
     const [now = 1, count = 1] = before.cards[id]!.says.counter!.split('/').map(Number);
@@ -139,6 +141,9 @@ export const mediaDeeds: Deeds = {
     // A button may appear under the pointer, and the pictures that a card is made from belong to other cards.
     await page.waitForTimeout(PAUSE_MS);
     if (await isReachedAt(page, 'button, [data-input-id]', spot)) return undefined;
+    // Zoomed out, the + of the card appears at its edges, and the second press meets that.
+    const { left, right } = before.cards[id]!.box;
+    if (Math.min(spot.x - left, right - spot.x) < 20) return undefined;
     // Until it is cut, a trim shows the clip of another card.
     if (!isAllInSight(before, id) || before.cards[id]?.type.endsWith('Trim')) return undefined;
     return {
