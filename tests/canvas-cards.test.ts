@@ -242,6 +242,8 @@ test('inputs change places by drag and by arrow key, and their card stays where 
   const before = await node('fed-by-3');
   const handle = (id: string) => card('fed-by-3').locator(`button[data-input-id=${id}]`);
   const [from, to] = [await spotOf(handle('source-3')), await spotOf(handle('source-1'))];
+  await drag(page, from, 0, 400);
+  expect(await node('fed-by-3')).toEqual(before);
   await drag(page, from, to.x - from.x, to.y - from.y);
   const parentIds = ['source-3', 'source-2', 'source-1'];
   expect(await node('fed-by-3')).toEqual({ ...before, parentIds });

@@ -170,6 +170,8 @@ describe('the keys go to what was pressed last', () => {
     ['image-failed-again', 'node-queue-button'],
     ['image-loading', 'generation-cancel'],
     ['image-again', 'generation-cancel'],
+    // Not selected, its lower end would lie below the next card.
+    ['text-writing', 'text-node-expand'],
   ])('of %s its %s, though the card was not selected', async (id, part) => {
     await card(id).getByTestId(part).click();
     await expect.poll(selected).toEqual([id]);

@@ -150,19 +150,42 @@ test('in a long prompt the line of the cursor never fades, at its beginning and 
   await expect.poll(fades).toEqual([1, 0]);
 });
 
-test('the panel of a copy that the view flies to lies below it from the start', async () => {
+/** Lays something of the window over the canvas until the test ends, and lets everything move as most people see it. */
+async function layOverCanvas(style: string) {
   await page.emulateMedia({ reducedMotion: 'no-preference' });
-  // The window has one of its buttons there.
   await page.evaluate(`{
-    const corner = document.createElement('div');
-    corner.dataset.canvasOverlay = '';
-    corner.style.cssText = 'position: fixed; bottom: 0; width: 80px; height: 64px';
-    document.body.append(corner);
+    const overlay = document.createElement('div');
+    overlay.dataset.canvasOverlay = '';
+    overlay.style.cssText = 'position: fixed; ${style}';
+    document.body.append(overlay);
   }`);
   onTestFinished(async () => {
     await page.evaluate('document.querySelector("[data-canvas-overlay]").remove()');
     await page.emulateMedia({ reducedMotion: 'reduce' });
   });
+}
+
+test('the panel glides away from what opens beside the canvas', async () => {
+  await setView({ x: 700, y: 100, zoom: 1 });
+  await select('fed-by-1');
+  await find('node-controls').waitFor();
+  await layOverCanvas('inset: 0 0 0 auto; width: 400px');
+  const places = await page.evaluate(`(async () => {
+    const seen = new Set();
+    // The assistant's panel stores its width there.
+    document.documentElement.style.setProperty('--beside', '400px');
+    for (let frame = 0; frame < 40; frame += 1) {
+      await new Promise(requestAnimationFrame);
+      seen.add(document.querySelector('[data-testid=node-controls]').getBoundingClientRect().x);
+    }
+    return seen.size;
+  })()`);
+  expect(places).toBeGreaterThan(3);
+});
+
+test('the panel of a copy that the view flies to lies below it from the start', async () => {
+  // The window has one of its buttons there.
+  await layOverCanvas('bottom: 0; width: 80px; height: 64px');
   await add(makeNode('boats-once', 'Image', { y: 6000, prompt: 'Boats leave' }));
   await lookAt(0, 5200);
   await select('boats-once');

@@ -119,8 +119,6 @@ function Writing({ id }: { id: string }) {
           look="quiet"
           icon={<Icon size={13} />}
           title={isExpanded ? 'Shrink text area' : 'Expand text area'}
-          // A selected card lies above its neighbours, which would cover the end of the text.
-          onPointerDown={() => canvas.select([id])}
           onClick={() =>
             canvas.edit({ kind: 'patch', id, patch: { isPromptExpanded: !isExpanded } })
           }
