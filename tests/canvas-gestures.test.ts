@@ -579,3 +579,13 @@ test('the wheel over a long text only scrolls that', async () => {
   await expect.poll(scrolled).toBeLessThan(end);
   expect(await view()).toEqual(before);
 });
+
+test('the line that is being written at the end of a long text is read above the fading edge', async () => {
+  await add('text', 400, 300);
+  await writeText(`${'A line\n'.repeat(30)}The end`);
+  const spaceBelow = await field().evaluate(
+    ({ scrollTop, clientHeight }) => clientHeight - (4 + 31 * 20 - scrollTop),
+  );
+  // The cursor, which the browser brings into sight, is a pixel shorter than its line.
+  expect(spaceBelow).toBeGreaterThan(12);
+});

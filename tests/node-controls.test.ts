@@ -150,6 +150,23 @@ test('in a long prompt the line of the cursor never fades, at its beginning and 
   await expect.poll(fades).toEqual([1, 0]);
 });
 
+test('in a long prompt the line of the cursor never fades on its way up and down', async () => {
+  await select('fed-by-5');
+  const field = find('node-prompt-input');
+  await field.fill(`${'Boats\n'.repeat(11)}Boats`);
+  /** How far the line with this number lies from the upper and the lower edge of the field. */
+  const spaceAround = (line: number) =>
+    field.evaluate(({ scrollTop, clientHeight }, above) => {
+      const top = 8 + above * 20 - scrollTop;
+      return Math.min(top, clientHeight - top - 20);
+    }, line);
+  // The cursor, which the browser brings into sight, is a pixel shorter than its line.
+  await press('Control+End', ...Array(6).fill('ArrowUp'));
+  expect(await spaceAround(5)).toBeGreaterThan(18);
+  await press('Control+Home', ...Array(6).fill('ArrowDown'));
+  expect(await spaceAround(6)).toBeGreaterThan(18);
+});
+
 /** Lays something of the window over the canvas until the test ends, and lets everything move as most people see it. */
 async function layOverCanvas(style: string) {
   await page.emulateMedia({ reducedMotion: 'no-preference' });
