@@ -329,3 +329,20 @@ test('a yes pays for nothing that another window has made meanwhile', async () =
   await find('new-agent-panel').getByText('Nothing was left to generate').first().waitFor();
   expect(await submissions(running.profile, 'A lake at dawn')).toBe(0);
 });
+
+test('a card that the assistant adds below a row has its panel right below it, not at another card', async () => {
+  const { window } = running.application;
+  const result = { status: 'success', resultUrl: picture, resultAspectRatio: '3/2' } as const;
+  const row = [0, 413, 826].map((x) => makeNode(`at ${x}`, 'Image', { x, ...result }));
+  const viewport = { x: 60, y: 230, zoom: 1 };
+  await openProject(window, running.profile, { title: 'Row', nodes: row, viewport });
+  const node = { clientRef: 'fox', type: 'Image', position: { x: 0, y: 0 }, prompt: 'A fox' };
+  await letAssistantCall({ name: 'createNodes', input: { nodes: [node] } });
+  const added = window.locator('[data-node-id^="agent-fox"] [data-testid="canvas-node-card"]');
+  await added.waitFor();
+  const gap = async () => {
+    const { y, height } = (await added.boundingBox())!;
+    return (await find('node-controls').boundingBox())!.y - y - height;
+  };
+  await expect.poll(gap).toBeCloseTo(12, 0);
+});

@@ -19,8 +19,8 @@ test('an unsteady click at the edge of the window moves nothing', async () => {
   await opened.open('canvas=empty&view=0,0,1');
   await opened.add(makeNode('a', 'Text', { x: 960, y: 300 }));
   const before = await opened.view();
-  await press({ x: 700, y: 892 });
-  await press({ x: 8, y: 500 });
+  await drag(page, { x: 700, y: 892 }, 1, 0, 100);
+  await drag(page, { x: 8, y: 500 }, 1, 0, 100);
   await select('a');
   await press(await spotOf(card('a').getByTestId('node-connector-right')));
   await page.getByTestId('context-menu-node-connector').waitFor();
@@ -39,7 +39,14 @@ describe('clips', () => {
 
     const place = async () => (await body('upright').boundingBox())!.x;
     const before = await place();
-    await drag(page, await spotOf(body('upright'), 0.5, 0.85), 110, 0, 90);
+    const { x, y } = await spotOf(body('upright'), 0.5, 0.8);
+    await page.mouse.move(x, y);
+    await page.mouse.down();
+    // Meanwhile its player appears under the pointer.
+    await page.waitForTimeout(300);
+    await page.mouse.move(x + 110, y, { steps: 5 });
+    await page.waitForTimeout(90);
+    await page.mouse.up();
     const after = await place();
     expect(after).toBeGreaterThan(before + 60);
     await page.mouse.move(700, 700);

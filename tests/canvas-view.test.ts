@@ -84,6 +84,17 @@ test('after a + at a card, that of the new card is in sight, too', async () => {
   await expect.poll(async () => (await boxOf(id)).right).toBeLessThan(WINDOW.width - 45);
 });
 
+test('the pictures of a split card are all in sight', async () => {
+  const resultUrls = ['/a.png', '/b.png', '/c.png', '/d.png'];
+  const picture = { status: 'success', resultUrl: '/a.png', resultAspectRatio: '3/2' } as const;
+  await put(makeNode('stack', 'Image', { x: 800, y: 450, ...picture, resultUrls }));
+  await card('stack').getByTestId('node-title').click({ button: 'right' });
+  await page.getByTestId('context-menu-item-split').click();
+  const ids = await selected();
+  expect(ids).toHaveLength(4);
+  await expect.poll(async () => (await Promise.all(ids.map(isWhole))).every(Boolean)).toBe(true);
+});
+
 /** Whether a card and the panel with "Generate" right below it are whole in the window. */
 const hasPanelBelow = async (id: string) => {
   const { y, height } = (await page.getByTestId('node-controls').boundingBox())!;

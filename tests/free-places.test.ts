@@ -136,6 +136,8 @@ test.each(Object.keys(acts))('%s: nothing that was there is covered', async (act
   expect(covered).toEqual([]);
 });
 
+const view = () => running.application.window.locator('[data-canvas-world]').getAttribute('style');
+
 /** Whoever does these things expects the new card at a place, whatever is there. */
 const placings: Record<string, () => Promise<{ x: number; y: number }>> = {
   async Duplicate() {
@@ -165,8 +167,6 @@ test.each(Object.keys(placings))(
   '%s: the new card stays there, and so does the view',
   async (act) => {
     const stored = await open(act);
-    const view = () =>
-      running.application.window.locator('[data-canvas-world]').getAttribute('style');
     const before = await view();
     const place = await placings[act]!();
     await expect.poll(async () => (await stored()).length).toBe(nodes.length + 1);
@@ -175,3 +175,11 @@ test.each(Object.keys(placings))(
     expect(await view()).toBe(before);
   },
 );
+
+test('a picture of the history goes where there is room in sight, and the view stays', async () => {
+  const stored = await open('In sight');
+  const before = await view();
+  await acts['a picture of the history']!();
+  await expect.poll(async () => (await stored()).length).toBe(nodes.length + 1);
+  expect(await view()).toBe(before);
+});

@@ -41,6 +41,12 @@ test('pictures that will be taller than their empty cards leave each other room'
   expect(placeNearby([{ ...empty('second'), y: 400 }], [first])[0]?.y).toBeGreaterThan(grown);
 });
 
+test('a card leaves room for what its model makes, though that is taller than the shape asked for', () => {
+  const portrait = makeNode('portrait', 'Image', { customWidth: 300, aspectRatio: '3:4' });
+  const made = (300 * 1280) / 896;
+  expect(placeNearby([at(0, 440)], [portrait])[0]?.y).toBeGreaterThan(made + 20);
+});
+
 test('a text that is still awaited leaves room for the taller card in which it is read', () => {
   const awaited = makeNode('awaited', 'Text', { status: 'loading' });
   const read = getNodeHeight({ ...awaited, status: 'idle' });
