@@ -238,9 +238,13 @@ test('pictures that are combined with a still of a clip are leafed through like 
 
 test('inputs change places by drag and by arrow key, and their card stays where it is', async () => {
   await open('inputs', '-600,40,1');
+  const handle = (id: string) => card('fed-by-3').locator(`button[data-input-id=${id}]`);
+  // Where the card isn't selected, the same drag moves it.
+  await drag(page, await spotOf(handle('source-3')), 0, 100);
+  expect((await node('fed-by-3'))?.y).toBeGreaterThan(0);
+
   await select('fed-by-3');
   const before = await node('fed-by-3');
-  const handle = (id: string) => card('fed-by-3').locator(`button[data-input-id=${id}]`);
   const [from, to] = [await spotOf(handle('source-3')), await spotOf(handle('source-1'))];
   await drag(page, from, 0, 400);
   expect(await node('fed-by-3')).toEqual(before);

@@ -90,8 +90,8 @@ describe('clips', () => {
 
 describe('the press that selects a card changes nothing on it', () => {
   const shown = async (id: string) => {
-    const { x, y, parentIds, resultUrl } = (await opened.node(id))!;
-    return { x, y, parentIds, resultUrl };
+    const { x, y, parentIds, resultUrl, carouselIndex } = (await opened.node(id))!;
+    return { x, y, parentIds, resultUrl, carouselIndex };
   };
 
   test.each<[string, string, string, (of: Locator) => Locator]>([
@@ -107,8 +107,10 @@ describe('the press that selects a card changes nothing on it', () => {
     const before = await shown(id);
     await opened.setView({ x: 400 - before.x / 2, y: 300 - before.y / 2, zoom: 0.5 });
     const spot = await spotOf(part(card(id)));
-    await press(spot);
-    await page.mouse.click(spot.x, spot.y, { clickCount: 2 });
+    await page.mouse.move(spot.x, spot.y);
+    // What appears under a resting pointer takes presses by then.
+    await page.waitForTimeout(500);
+    await page.mouse.dblclick(spot.x, spot.y);
     expect(await selected()).toEqual([id]);
     expect(await shown(id)).toEqual(before);
   });
