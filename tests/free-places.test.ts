@@ -89,6 +89,13 @@ const acts: Record<string, () => Promise<unknown>> = {
     await press('toolbar-history');
     await press('history-item');
   },
+  async 'a picture that is dropped half over a card'() {
+    await press('toolbar-history');
+    const { x, y, width } = (await cardOf('noon').boundingBox())!;
+    const targetPosition = { x: x + width + 40, y: y + 60 };
+    await find('history-item').first().dragTo(find('canvas-background'), { targetPosition });
+    await press('history-close');
+  },
   async 'a recipe of the library'() {
     await press('toolbar-add');
     await press('node-library-item-reference-images-to-video');
