@@ -121,7 +121,7 @@ test('a menu that is opened by keys begins at its first entry, wherever the poin
   await press('Shift+F10');
   await expect.poll(entry).toBe('context-menu-item-edit');
   // The menu has appeared under the pointer, which gets its say as soon as it moves.
-  await page.mouse.move(x + 5, y);
+  await page.mouse.move(x + 5, y, { steps: 5 });
   await expect.poll(entry).toBe('context-menu-item-delete');
   await press('Escape');
 });
