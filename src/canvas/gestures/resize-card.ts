@@ -1,6 +1,5 @@
 import { clamp } from '../../../shared/clamp.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox } from '../../document/places/node-size.ts';
 import { LEAST_WIDTH, MOST_WIDTH } from '../../document/places/resize-nodes.ts';
 import { canvas } from '../../document/store.ts';
@@ -13,7 +12,7 @@ export const resizedWidth = (startWidth: number, draggedBy: number, zoom: number
 
 /** The width that a card is drawn with. That of a trim depends on its source. */
 function drawnWidth(node: WorkflowNode) {
-  const { left, right } = getNodeBox(node, indexNodes(canvas.getState().nodes));
+  const { left, right } = getNodeBox(node, canvas.getNodeIndex());
   return right - left;
 }
 
