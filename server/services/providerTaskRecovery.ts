@@ -1,7 +1,7 @@
 import { Failure } from '../../shared/failure.ts';
 import { lowerCaseOf } from '../../shared/fields.ts';
 import type { GenerationJob } from '../db/generation-jobs.ts';
-import type { GenerationProvider, GenerationSettings } from './providers/provider.ts';
+import type { BackendSettings, GenerationProvider } from './providers/provider.ts';
 import type { ProviderTaskRecord } from './providers/provider-adapter.ts';
 
 /** The state of a provider's task, with the texts that the node shows. */
@@ -37,7 +37,7 @@ export function createProviderTaskRecovery(providers: readonly GenerationProvide
       readerOf(job)?.reader.resumes.includes(job.type === 'image' ? 'image' : 'video') === true,
 
     /** Asks the provider to stop the job's task. False when the provider can't stop tasks. */
-    async cancelProviderTask(job: GenerationJob, settings: GenerationSettings) {
+    async cancelProviderTask(job: GenerationJob, settings: BackendSettings) {
       const { reader, provider } = readerOf(job) ?? {};
       if (!reader?.cancel || !provider) return false;
       await reader.cancel(job, await provider.credential(withCredentialMode(settings, job)));
@@ -46,7 +46,7 @@ export function createProviderTaskRecovery(providers: readonly GenerationProvide
 
     async recoverProviderTask(
       job: GenerationJob,
-      settings: GenerationSettings,
+      settings: BackendSettings,
     ): Promise<RecoveryOutcome> {
       const { reader, provider } = readerOf(job) ?? {};
       if (!reader || !provider) {
@@ -69,7 +69,7 @@ export const providerIdOf = ({ providerId, providerGeneration }: GenerationJob) 
   lowerCaseOf(providerId ?? providerGeneration.providerId);
 
 /** Keeps the kind of credential that the run began with, an API key or a signed-in account. */
-function withCredentialMode(settings: GenerationSettings, { metadata }: GenerationJob) {
+function withCredentialMode(settings: BackendSettings, { metadata }: GenerationJob) {
   if (metadata.credentialMode === 'api-key') return { ...settings, BYOK_API_KEY_ONLY: true };
   if (metadata.credentialMode === 'oauth') return { ...settings, XAI_OAUTH_ONLY: true };
   return settings;

@@ -8,9 +8,9 @@ import { createGenerationService } from '../services/generation/index.ts';
 import type { HandlerRequest, HandlerResponse } from '../services/generation/parts.ts';
 import { createLibraryFolders } from '../services/library/library-dir.ts';
 import type {
+  BackendSettings,
   GeneratedResult,
   GenerationProvider,
-  GenerationSettings,
 } from '../services/providers/provider.ts';
 import type {
   ImageAdapterRequest,
@@ -67,7 +67,7 @@ export function createGenerationBench() {
       },
     ],
   };
-  const settings: GenerationSettings = {
+  const settings: BackendSettings = {
     LIBRARY_DIR: libraryDir,
     IMAGES_DIR: join(libraryDir, 'images'),
     VIDEOS_DIR: join(libraryDir, 'videos'),

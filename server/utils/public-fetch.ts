@@ -1,5 +1,5 @@
 import { buildConnector, fetch, type RequestInit, type Response } from 'undici';
-import { MAX_DOWNLOAD_BYTES } from '../../shared/services/bounded-body.ts';
+import { LARGEST_RESULT_BYTES } from '../../shared/services/bounded-body.ts';
 import { boundedResponse } from './bounded-response.ts';
 import { createConnections } from './connections.ts';
 import { fetchPatiently, MAX_ANSWER_MS } from './patient-fetch.ts';
@@ -27,7 +27,7 @@ export async function fetchFromService(
   service: string,
   address: string,
   request: ServiceRequest = {},
-  largestAnswer = MAX_DOWNLOAD_BYTES,
+  largestAnswer = LARGEST_RESULT_BYTES,
 ): Promise<Response> {
   const answer = await fetchWithinHost(service, address, request, (target, options) =>
     fetchPatiently(target, options, largestAnswer),

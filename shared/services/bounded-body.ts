@@ -1,7 +1,7 @@
 import { Failure } from '../failure.ts';
 
 /** The size limit for downloads, in bytes. A film in the best quality is smaller. */
-export const MAX_DOWNLOAD_BYTES = 4 * 1024 ** 3;
+export const LARGEST_RESULT_BYTES = 4 * 1024 ** 3;
 
 /** Passes a response body on, and fails once it is larger than the limit. Also runs in the page. */
 export function boundedBody(body: ReadableStream<Uint8Array>, largest: number) {

@@ -10,7 +10,7 @@ import {
 } from '../../server/services/generation/run.ts';
 import { videoGeneration } from '../../server/services/generation/video-generation.ts';
 import { prepareVideoInput } from '../../server/services/providers/prepare-video-input.ts';
-import type { GenerationSettings } from '../../server/services/providers/provider.ts';
+import type { BackendSettings } from '../../server/services/providers/provider.ts';
 import type {
   ImageAdapterRequest,
   VideoAdapterRequest,
@@ -239,7 +239,7 @@ async function order<
   Sent extends SentRequest,
   Request extends ImageAdapterRequest | VideoAdapterRequest,
 >(kind: GenerationKind<Sent, Request>, body: Record<string, unknown>) {
-  const run = await startRun(kind, body, {} as GenerationSettings);
+  const run = await startRun(kind, body, {} as BackendSettings);
   const { modelId } = run;
   const branch = GENERATION_PROVIDERS.flatMap(kind.branchesOf).find((one) => one?.serves(modelId));
   const apiKey = modelId.startsWith('vertex-') ? SERVICE_ACCOUNT : 'key';

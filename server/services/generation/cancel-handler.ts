@@ -3,7 +3,7 @@ import { messageOf } from '../../../shared/failure.ts';
 import { generationCancelled } from '../../../shared/services/follow-task.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { createKeyRemover } from '../providers/failures.ts';
-import type { GenerationSettings } from '../providers/provider.ts';
+import type { BackendSettings } from '../providers/provider.ts';
 import { recordCancelledOrder } from './job-claim.ts';
 import { describeJob, findOrderJobs, isUnfinishedJob } from './job-status.ts';
 import type { GenerationParts, HandlerRequest, HandlerResponse } from './parts.ts';
@@ -22,7 +22,7 @@ const PAUSE_MS = 500;
  * history. An order of which some results are there and others are missing ends with what it has.
  */
 export function createCancelHandler({ jobs, tracker, active, recovery }: GenerationParts) {
-  async function isStopped(job: GenerationJob, settings: GenerationSettings) {
+  async function isStopped(job: GenerationJob, settings: BackendSettings) {
     const { message: errorMessage } = generationCancelled();
     if (job.metadata.savedResults) {
       endJob(tracker, job, { errorMessage, isGivenUp: true });

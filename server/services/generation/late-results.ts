@@ -1,5 +1,5 @@
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
-import type { GenerationSettings } from '../providers/provider.ts';
+import type { BackendSettings } from '../providers/provider.ts';
 import type { RecoveryOutcome } from '../providerTaskRecovery.ts';
 import { collectRecoveredResults, typeOf } from './recovered-result.ts';
 import { describeMissing } from './result-files.ts';
@@ -15,7 +15,7 @@ export async function saveLateResults(
   jobs: GenerationJobs,
   job: GenerationJob,
   recovery: RecoveryOutcome,
-  settings: GenerationSettings,
+  settings: BackendSettings,
 ) {
   if (recovery.status === 'pending') return;
   const metadata = { ...job.metadata, awaitsLate: false };

@@ -1,6 +1,6 @@
 import type { GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
-import type { GenerationProvider, GenerationSettings } from '../providers/provider.ts';
+import type { BackendSettings, GenerationProvider } from '../providers/provider.ts';
 import type { ActiveGenerations } from './active-generations.ts';
 import type { GenerationRecovery } from './recovery.ts';
 
@@ -12,7 +12,7 @@ export interface HandlerRequest {
   body?: unknown;
   params?: Record<string, unknown>;
   query?: Record<string, unknown>;
-  settings: GenerationSettings;
+  settings: BackendSettings;
 }
 
 export interface HandlerResponse {

@@ -2,7 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import type { GenerationStatusResponse } from '../../../shared/generation-answers.ts';
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
-import type { GenerationSettings } from '../providers/provider.ts';
+import type { BackendSettings } from '../providers/provider.ts';
 import {
   createProviderGenerationMetadata,
   normalizeProviderGenerationMetadata,
@@ -19,7 +19,7 @@ export async function saveRecoveredProviderResult(
   { jobs, tracker }: { jobs: GenerationJobs; tracker: GenerationTracker },
   job: GenerationJob,
   recovery: RecoveryOutcome,
-  settings: GenerationSettings,
+  settings: BackendSettings,
 ): Promise<GenerationStatusResponse> {
   const type = typeOf(job);
   const { jobId, workflowId, nodeId, model, providerTaskId, providerTaskKind } = job;
@@ -88,7 +88,7 @@ export function collectRecoveredResults({
   jobs: GenerationJobs;
   job: GenerationJob;
   recovery: RecoveryOutcome;
-  settings: GenerationSettings;
+  settings: BackendSettings;
 }) {
   const { jobId, workflowId, nodeId, providerTaskId, providerTaskKind } = job;
   const type = typeOf(job);

@@ -5,7 +5,7 @@ import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts'
 import type { GenerationJob, GenerationJobs } from '../../db/generation-jobs.ts';
 import type { GenerationTracker } from '../generationTracker.ts';
 import { createKeyRemover } from '../providers/failures.ts';
-import type { GenerationSettings } from '../providers/provider.ts';
+import type { BackendSettings } from '../providers/provider.ts';
 import type { ActiveGenerations } from './active-generations.ts';
 import { wasSubmitted } from './job-status.ts';
 import type { GenerationRecovery } from './recovery.ts';
@@ -31,7 +31,7 @@ export function createRecoverySweep({
   const { tries } = recovery;
 
   async function reconcileRecoverableGenerationJobs(
-    settings: GenerationSettings,
+    settings: BackendSettings,
     { limit = 100 } = {},
   ) {
     const dayAgo = new Date(Date.now() - LONGEST_TASK_MS).toISOString();
@@ -56,7 +56,7 @@ export function createRecoverySweep({
     };
   }
 
-  async function isReconciled(job: GenerationJob, settings: GenerationSettings) {
+  async function isReconciled(job: GenerationJob, settings: BackendSettings) {
     try {
       await recovery.reconcileRecoverableGenerationJob(job, settings);
       return true;
@@ -86,7 +86,7 @@ export function createRecoverySweep({
 
     /** Starts the regular checks. Call it once, before the first request is served. */
     startGenerationRecoveryReconciliation(
-      settings: GenerationSettings,
+      settings: BackendSettings,
       options: { intervalMs?: number; limit?: number } = {},
     ) {
       const intervalMs = sweepInterval(options.intervalMs);

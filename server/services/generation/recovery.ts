@@ -9,7 +9,7 @@ import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { withinTime } from '../../utils/within-time.ts';
 import { createKeyRemover } from '../providers/failures.ts';
 import { isOwnTrouble } from '../providers/fetch-result.ts';
-import type { GenerationSettings } from '../providers/provider.ts';
+import type { BackendSettings } from '../providers/provider.ts';
 import {
   createProviderTaskRecovery,
   providerIdOf,
@@ -57,7 +57,7 @@ export function createGenerationRecovery({
    * Recovers a task. Simultaneous calls for the same task share one request and one download, and
    * after a failure all of them wait until the next try is due.
    */
-  function recoverProviderTaskOnce(job: GenerationJob, settings: GenerationSettings) {
+  function recoverProviderTaskOnce(job: GenerationJob, settings: BackendSettings) {
     const key = taskKey(job);
     const running = activeProviderRecoveries.get(key);
     if (running) return running;
@@ -71,7 +71,7 @@ export function createGenerationRecovery({
 
   async function recover(
     jobId: string,
-    settings: GenerationSettings,
+    settings: BackendSettings,
   ): Promise<GenerationStatusResponse> {
     // Read the job again: the caller's copy may be old, and the job may have ended meanwhile.
     const job = jobs.getGenerationJob(jobId)!;
@@ -90,7 +90,7 @@ export function createGenerationRecovery({
     }
   }
 
-  async function fetchLateResults(job: GenerationJob, settings: GenerationSettings) {
+  async function fetchLateResults(job: GenerationJob, settings: BackendSettings) {
     try {
       const outcome = await recoverProviderTask(job, settings);
       await saveLateResults(jobs, job, outcome, settings);
@@ -109,7 +109,7 @@ export function createGenerationRecovery({
     job: GenerationJob,
     error: unknown,
     outcome: RecoveryOutcome | undefined,
-    settings: GenerationSettings,
+    settings: BackendSettings,
   ) {
     const { jobId } = job;
     const provider = job.provider ?? 'the provider';
@@ -140,7 +140,7 @@ export function createGenerationRecovery({
   const holdsBackOthers = ({ jobId }: GenerationJob) =>
     findOrderJobs(jobs, orderIdOf(jobId)).some(({ status }) => status === 'succeeded');
 
-  function settle(job: GenerationJob, outcome: RecoveryOutcome, settings: GenerationSettings) {
+  function settle(job: GenerationJob, outcome: RecoveryOutcome, settings: BackendSettings) {
     if (outcome.status === 'pending') return status.follow(job, outcome);
     if (outcome.status === 'success') {
       return saveRecoveredProviderResult({ jobs, tracker }, job, outcome, settings);
@@ -153,10 +153,7 @@ export function createGenerationRecovery({
    * The current status of a job. Asks the provider, unless an open request of this process is
    * already doing so, or another backend.
    */
-  async function reconcileRecoverableGenerationJob(
-    job: GenerationJob,
-    settings: GenerationSettings,
-  ) {
+  async function reconcileRecoverableGenerationJob(job: GenerationJob, settings: BackendSettings) {
     if (active.isElsewhere(job)) return describeJob(job);
     if (!active.hasOpenRequest(job)) return recoverProviderTaskOnce(job, settings);
     const live = tracker.getGeneration(job.nodeId, job.workflowId);
@@ -206,7 +203,7 @@ export function createGenerationRecovery({
      */
     async readCurrentStatus(
       job: GenerationJob,
-      settings: GenerationSettings,
+      settings: BackendSettings,
     ): Promise<GenerationStatusResponse> {
       try {
         const current = reconcileRecoverableGenerationJob(job, settings);

@@ -5,7 +5,7 @@ import type {
 } from '../../../shared/generation-requests.ts';
 import type { GenerationReport } from '../generationTracker.ts';
 import { getProviderId, getProviderLabel } from '../providers/model-provider.ts';
-import type { Branch, GenerationProvider, GenerationSettings } from '../providers/provider.ts';
+import type { BackendSettings, Branch, GenerationProvider } from '../providers/provider.ts';
 import type { ImageAdapterRequest, VideoAdapterRequest } from '../providers/provider-adapter.ts';
 
 export type SentRequest = ImageGenerationRequest | VideoGenerationRequest;
@@ -33,7 +33,7 @@ export interface GenerationKind<Sent extends SentRequest, Request extends Adapte
 /** One generation request while it is being served. */
 export interface GenerationRun<Sent extends SentRequest = SentRequest> {
   sent: Sent;
-  settings: GenerationSettings;
+  settings: BackendSettings;
   /**
    * The requested model in lower case without spaces around it; empty when the request names none.
    */
@@ -56,7 +56,7 @@ export interface GenerationRun<Sent extends SentRequest = SentRequest> {
 export async function startRun<Sent extends SentRequest, Request extends AdapterRequest>(
   kind: GenerationKind<Sent, Request>,
   body: unknown,
-  settings: GenerationSettings,
+  settings: BackendSettings,
 ): Promise<GenerationRun<Sent>> {
   const sent = await kind.read(body && typeof body === 'object' ? body : {});
   const sentModel = kind.modelOf(sent);

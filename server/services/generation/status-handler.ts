@@ -4,7 +4,7 @@ import { variationNumber } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { readSidecar } from '../library/library-sidecar.ts';
 import { createKeyRemover } from '../providers/failures.ts';
-import type { GenerationSettings } from '../providers/provider.ts';
+import type { BackendSettings } from '../providers/provider.ts';
 import { normalizeProviderGenerationMetadata } from '../providers/provider-generation.ts';
 import {
   describeEntry,
@@ -30,7 +30,7 @@ export function createStatusHandlers({ jobs, tracker, recovery }: GenerationPart
   async function statusOf(
     nodeId: string,
     workflowId: string | undefined,
-    settings: GenerationSettings,
+    settings: BackendSettings,
   ): Promise<Status> {
     const job = jobs.findLatestGenerationJob(nodeId, { workflowId });
     const withHistory = (status: Status, mergeUrls = true) =>
@@ -65,7 +65,7 @@ export function createStatusHandlers({ jobs, tracker, recovery }: GenerationPart
     jobId: string,
     nodeId: string,
     workflowId: string | undefined,
-    settings: GenerationSettings,
+    settings: BackendSettings,
   ): Promise<Status> {
     const [job] = findOrderJobs(jobs, jobId);
     if (job && job.jobId !== jobId) return getVariationRunStatus(job, settings);
@@ -81,7 +81,7 @@ export function createStatusHandlers({ jobs, tracker, recovery }: GenerationPart
   /** The combined status of the parallel requests of one run. */
   async function getVariationRunStatus(
     job: GenerationJob,
-    settings: GenerationSettings,
+    settings: BackendSettings,
   ): Promise<Status> {
     const readRun = () =>
       jobs
@@ -157,7 +157,7 @@ export function createStatusHandlers({ jobs, tracker, recovery }: GenerationPart
   }
 
   /** The status of a node's latest generation, or of the order with the job id. */
-  function readStatus(node: Record<string, unknown>, settings: GenerationSettings) {
+  function readStatus(node: Record<string, unknown>, settings: BackendSettings) {
     const [workflowId, jobId] = [node.workflowId, node.jobId].map((value) =>
       typeof value === 'string' && value.trim() ? value.trim() : undefined,
     );
@@ -167,7 +167,7 @@ export function createStatusHandlers({ jobs, tracker, recovery }: GenerationPart
       : statusOf(nodeId, workflowId, settings);
   }
 
-  function describeTrouble(error: unknown, settings: GenerationSettings) {
+  function describeTrouble(error: unknown, settings: BackendSettings) {
     const reason = createKeyRemover(settings).fromText(messageOf(error));
     console.error('Status Check Error:', reason);
     return reason;
@@ -206,7 +206,7 @@ export function createStatusHandlers({ jobs, tracker, recovery }: GenerationPart
  */
 function readStoredResult(
   sentNodeId: string,
-  { IMAGES_DIR, VIDEOS_DIR }: GenerationSettings,
+  { IMAGES_DIR, VIDEOS_DIR }: BackendSettings,
 ): Status | undefined {
   const nodeId = sidecarNodeId(sentNodeId);
   if (!nodeId) return undefined;

@@ -3,7 +3,7 @@ import { sentenceOf, systemCodeOf } from '../../../shared/failure-text.ts';
 import { fieldsOf, textOf } from '../../../shared/fields.ts';
 import { withoutAccountNames } from '../../../shared/services/account-names.ts';
 import { isProviderKeyName } from '../../app-locals.ts';
-import type { GenerationSettings } from './provider.ts';
+import type { BackendSettings } from './provider.ts';
 
 /** Whether a text is only a code, such as "INVALID_ARGUMENT", which adds nothing for the user. */
 const isMachineReadableProviderCode = (text: string) => /^[a-z_]{1,40}$/i.test(text);
@@ -37,7 +37,7 @@ export const modelEnded = (service: string, replacement = 'another one', cause?:
   });
 
 /** Removes credentials and the names of accounts from everything about a run that is logged, returned or stored. */
-export function createKeyRemover(settings: GenerationSettings, credential?: string) {
+export function createKeyRemover(settings: BackendSettings, credential?: string) {
   const keys = Object.entries(settings).map(([name, value]) => isProviderKeyName(name) && value);
   // Very short values are left alone, since they would be found in ordinary words.
   const secrets = [credential, ...keys]

@@ -3,7 +3,7 @@ import { rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
-import { MAX_DOWNLOAD_BYTES } from '../../../shared/services/bounded-body.ts';
+import { LARGEST_RESULT_BYTES } from '../../../shared/services/bounded-body.ts';
 import { mayResultComeLater } from '../../../shared/services/follow-task.ts';
 import { abortWhenSilent } from '../../utils/abort-when-silent.ts';
 import { UNFINISHED } from '../library/library-sidecar.ts';
@@ -132,7 +132,7 @@ async function* mediaIn(
       throw new Failure(`${label} sent a text in place of the result`, { statusCode: 502 });
     }
     size += part.length;
-    if (size > MAX_DOWNLOAD_BYTES) throw new Failure(`${label} download is too large`);
+    if (size > LARGEST_RESULT_BYTES) throw new Failure(`${label} download is too large`);
     yield part;
   }
   if (size === 0) throw new Failure(`${label} sent an empty result`, { statusCode: 502 });

@@ -16,7 +16,7 @@ import { changeSecretJson, type Section } from '../../utils/secret-json.ts';
 import { createKeyRemover, describeForLog } from './failures.ts';
 import { recordProviderValidation } from './key-validations.ts';
 import { judgeKey } from './key-verdict.ts';
-import type { GenerationProvider, GenerationSettings, ProviderKeys } from './provider.ts';
+import type { BackendSettings, GenerationProvider, ProviderKeys } from './provider.ts';
 
 type KeyHolder = Pick<GenerationProvider, 'id' | 'keys' | 'onKeysChanged'>;
 
@@ -27,7 +27,7 @@ type KeyHolder = Pick<GenerationProvider, 'id' | 'keys' | 'onKeysChanged'>;
  */
 export function createProviderKeys(
   providers: readonly GenerationProvider[],
-  settings: GenerationSettings,
+  settings: BackendSettings,
 ) {
   const keyFile = join(configFolder(), 'api-keys.json');
 

@@ -13,7 +13,7 @@ import type {
 export type ProviderKeys = Partial<Record<ProviderKeyName, string>>;
 
 /** The backend's settings. One of the flags limits a run to one kind of credential. */
-export interface GenerationSettings extends AppLocals {
+export interface BackendSettings extends AppLocals {
   BYOK_API_KEY_ONLY?: boolean;
   XAI_OAUTH_ONLY?: boolean;
 }
@@ -34,7 +34,7 @@ export interface GenerationProvider {
    * The credential that the adapter gets as `apiKey`. Throws with `requireCredential` when it is
    * missing, so that the user sees what to do before anything is sent.
    */
-  credential(settings: GenerationSettings): string | Promise<string>;
+  credential(settings: BackendSettings): string | Promise<string>;
   /** Throws when the service refuses the keys. The error's `statusCode` is that of the service. */
   checkKeys(keys: ProviderKeys): Promise<void>;
   /** Reads the remaining balance. */
