@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { PROVIDERS } from './catalog/provider-definitions.ts';
 import { presentGenerationError, summarizeGenerationError } from './generation-error.ts';
 
 test.each([
@@ -164,6 +165,10 @@ test.each([
   },
 ])('$what', ({ given, shown }) => {
   expect(presentGenerationError(given)).toMatchObject(shown);
+});
+
+test.each(PROVIDERS)('$name is called so on cards, or shorter', ({ id, name }) => {
+  expect(name).toContain(presentGenerationError({ providerId: id }).detail);
 });
 
 test('a badge is the first sentence, unless that is long', () => {

@@ -1,4 +1,5 @@
 import { sanitizeUntrustedErrorMessage } from './browser-safe-error.ts';
+import { PROVIDERS } from './catalog/provider-definitions.ts';
 import { joinSentences } from './failure-text.ts';
 import { fieldsOf, filledTextOf } from './fields.ts';
 import { MORLAVEX_PROVIDER_ID } from './morlavex-managed-models.ts';
@@ -6,16 +7,12 @@ import { MAY_HAVE_BEEN_CHARGED } from './services/charge-warning.ts';
 import { findRefusal } from './services/refusals.ts';
 import { shortReason } from './services/short-reason.ts';
 
+/** The names of the catalog, of which cards shorten some. */
 const PROVIDER_LABELS: Record<string, string> = {
+  ...Object.fromEntries(PROVIDERS.map(({ id, name }) => [id, name])),
   pika: 'Pika',
   fal: 'Fal',
-  kie: 'Kie',
-  runware: 'Runware',
-  openrouter: 'OpenRouter',
-  google: 'Google',
   'google-vertex': 'Vertex',
-  xai: 'xAI',
-  openai: 'OpenAI',
   [MORLAVEX_PROVIDER_ID]: 'Morlavex',
 };
 
@@ -29,8 +26,6 @@ const REPORTED_NAMES: Record<string, string> = {
   'google gemini': 'google',
   'google gemini omni': 'google',
 };
-
-const OUTSIDE_PROVIDERS = ['pika', 'fal', 'kie', 'runware', 'openrouter', 'xai'];
 
 /** What helps for Pika's own codes. */
 const RETRY_OR_SWITCH = 'Retry the same request. If it fails again, switch provider.';
@@ -131,7 +126,7 @@ function readFailure({ message = '', statusCode = 0, ...source }: GenerationErro
     statusCode,
     provider,
     label: provider && labelOf(provider),
-    isOutside: provider !== undefined && OUTSIDE_PROVIDERS.includes(provider),
+    isOutside: PROVIDERS.some(({ id }) => id === provider),
     modelId: source.modelId?.toLowerCase() ?? '',
     code,
     codeAction: code && ACTIONS[code],
