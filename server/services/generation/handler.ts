@@ -86,9 +86,8 @@ export function createGenerationHandler<
     const prepared = await kind.prepare(run);
     // Marked as submitted before sending: the request may cost money from here on, so this job must
     // never be submitted again.
-    identity.metadata = { ...identity.metadata, submitted: true };
     const label = `Waiting on ${identity.provider}`;
-    setTrackedStatus(parts, run, { phase: 'running', label });
+    setTrackedStatus(parts, run, { phase: 'running', label, metadata: { submitted: true } });
     const result = await branch.generate({
       modelId,
       apiKey,
@@ -97,8 +96,7 @@ export function createGenerationHandler<
       ...prepared,
       onStatus({ isOrdered: submitted, hasClips, ...event }) {
         if (hasClips || event.providerTaskId) onAccepted();
-        if (submitted !== undefined) identity.metadata = { ...identity.metadata, submitted };
-        setTrackedStatus(parts, run, event);
+        setTrackedStatus(parts, run, { ...event, metadata: { submitted } });
       },
       ...run.signals,
     } as Request);

@@ -1,3 +1,4 @@
+import { withoutUndefined } from '../../../shared/fields.ts';
 import type { GenerationReport } from '../generationTracker.ts';
 import type { GenerationParts } from './parts.ts';
 import type { GenerationRun } from './run.ts';
@@ -34,18 +35,20 @@ export function stopTracking({ active }: GenerationParts, run: GenerationRun) {
   active.forget(jobId);
 }
 
-/** Reports a new status of the run, and remembers the provider's task from it. */
+/** Reports a new status of the run, and remembers the provider's task and all metadata from it. */
 export function setTrackedStatus(
   { tracker }: Pick<GenerationParts, 'tracker'>,
   run: GenerationRun,
   event: GenerationReport,
 ) {
   if (!run.isTracked) return;
+  const metadata = { ...run.identity.metadata, ...withoutUndefined(event.metadata ?? {}) };
+  run.identity.metadata = metadata;
   const { providerTaskId, providerTaskKind, providerGeneration } = event;
   run.task = {
     providerTaskId: providerTaskId ?? run.task.providerTaskId,
     providerTaskKind: providerTaskKind ?? run.task.providerTaskKind,
     providerGeneration: providerGeneration ?? run.task.providerGeneration,
   };
-  tracker.updateGeneration(run.nodeId, { ...run.identity, ...event });
+  tracker.updateGeneration(run.nodeId, { ...run.identity, ...event, metadata });
 }
