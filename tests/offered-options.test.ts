@@ -14,8 +14,8 @@ import {
   chooseSelectionModel,
   offerSelectionModels,
 } from '../src/canvas/actions/choose-selection-model.ts';
-import { getNodeFeed } from '../src/document/changes/node-feed.ts';
 import { EMPTY_DOCUMENT } from '../src/document/document.ts';
+import { getNodeFeed } from '../src/document/inputs/node-feed.ts';
 import { indexNodes } from '../src/document/node-index.ts';
 import { type Canvas, createCanvas, canvas as wholeCanvas } from '../src/document/store.ts';
 import { apply } from '../src/document/transactions/testing.ts';

@@ -14,6 +14,7 @@ import {
   INITIAL_CALLOUTS,
   parseCalloutCode,
 } from './inputs/callouts.ts';
+import { withoutInputs } from './inputs/named-inputs.ts';
 import { indexNodes } from './node-index.ts';
 import { arrangeNodes, dropSmallGroups } from './places/groups.ts';
 import { placeNearby } from './places/place-nodes.ts';
@@ -233,15 +234,12 @@ function addCopies(document: CanvasDocument, copies: readonly WorkflowNode[]): C
 function removeNodes(document: CanvasDocument, ids: ReadonlySet<string>): CanvasDocument {
   const left = document.nodes.filter(({ id }) => !ids.has(id));
   if (left.length === document.nodes.length) return document;
+  const index = indexNodes(document.nodes);
   const pruned = left.map((node) => {
     const losesParent = node.parentIds.some((id) => ids.has(id));
     const losesFrame = node.frameInputs?.some(({ nodeId }) => ids.has(nodeId));
     if (!losesParent && !losesFrame) return node;
-    return {
-      ...node,
-      parentIds: node.parentIds.filter((id) => !ids.has(id)),
-      frameInputs: node.frameInputs?.filter(({ nodeId }) => !ids.has(nodeId)),
-    };
+    return { ...node, ...withoutInputs(node, ids, index) };
   });
   return { ...document, ...dropSmallGroups(document.groups, pruned) };
 }

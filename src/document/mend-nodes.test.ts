@@ -4,9 +4,9 @@ import type { NodePatch } from '../../shared/workflow-node.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { describeReplacements } from '../models/describe-replacements.ts';
 import { withRepairedSettings } from './changes/find-repair.ts';
-import { getNodeFeed } from './changes/node-feed.ts';
 import { getNodeOrder } from './changes/node-order.ts';
 import { EMPTY_DOCUMENT } from './document.ts';
+import { getNodeFeed } from './inputs/node-feed.ts';
 import { mendNodeAtRest } from './mend-nodes.ts';
 import { createCanvas } from './store.ts';
 

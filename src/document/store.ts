@@ -2,7 +2,6 @@ import { useStore } from 'zustand';
 import { createStore } from 'zustand/vanilla';
 import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import { getActiveModelIds, watchActiveModelIds } from '../models/active-models.ts';
-import { renumberInputs } from './changes/renumber-inputs.ts';
 import { returnChoices } from './changes/return-choices.ts';
 import {
   applyChanges,
@@ -87,12 +86,6 @@ const fresh = (document: CanvasDocument): CanvasState => ({
   highlightedNodeId: undefined,
 });
 
-function applyEdit(before: CanvasDocument, changes: readonly CanvasChange[]): CanvasDocument {
-  const after = applyChanges(before, changes);
-  const nodes = renumberInputs(after.nodes, before.nodes);
-  return nodes === after.nodes ? after : { ...after, nodes };
-}
-
 type Listener = (state: CanvasState, before: CanvasState) => void;
 
 type Nodes = readonly WorkflowNode[];
@@ -176,7 +169,7 @@ export function createCanvas(
     edit(changes: CanvasChange | readonly CanvasChange[], mark?: string) {
       const state = getState();
       const before = documentOf(state);
-      const after = applyEdit(before, [changes].flat() as CanvasChange[]);
+      const after = applyChanges(before, [changes].flat() as CanvasChange[]);
       commit(state, after, remember(state.history, before, after, mark));
     },
 
@@ -184,7 +177,7 @@ export function createCanvas(
     editForAgent(changes: readonly CanvasChange[]) {
       const state = getState();
       const before = documentOf(state);
-      const after = applyEdit(before, changes);
+      const after = applyChanges(before, changes);
       commit(state, after, rememberAgentEdit(state.history, before, after, changes));
     },
 

@@ -5,8 +5,8 @@ import type { NodePatch, NodeType, WorkflowNode } from '../../../shared/workflow
 import { report } from '../../analytics/report.ts';
 import { connectNodes } from '../../document/changes/connecting.ts';
 import { withRepairedSettings } from '../../document/changes/find-repair.ts';
-import { getNodeFeed } from '../../document/changes/node-feed.ts';
 import type { CanvasChange } from '../../document/document.ts';
+import { getNodeFeed } from '../../document/inputs/node-feed.ts';
 import { besideSource, createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas } from '../../document/store.ts';

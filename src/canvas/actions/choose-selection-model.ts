@@ -1,7 +1,7 @@
 import { findRepair } from '../../document/changes/find-repair.ts';
-import { getNodeFeed } from '../../document/changes/node-feed.ts';
 import { getNodeOrder } from '../../document/changes/node-order.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
+import { getNodeFeed } from '../../document/inputs/node-feed.ts';
 import { canvas } from '../../document/store.ts';
 import { describeReplacements } from '../../models/describe-replacements.ts';
 import { rememberNodeModelSettings } from '../../models/model-settings.ts';

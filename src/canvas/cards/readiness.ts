@@ -1,4 +1,4 @@
-import { getNodeFeed } from '../../document/changes/node-feed.ts';
+import { getNodeFeed } from '../../document/inputs/node-feed.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodeField, useNodes } from '../../document/store.ts';
 import { hasRequiredPrompt } from '../../generation/required-prompt.ts';

@@ -1,5 +1,5 @@
 import { describeMissingInputs } from '../../document/changes/missing-inputs.ts';
-import { findUnknownInput } from '../../document/changes/renumber-inputs.ts';
+import { findUnknownInput } from '../../document/inputs/named-inputs.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodes } from '../../document/store.ts';
 import { useActiveModelIds } from '../../models/available-models.ts';

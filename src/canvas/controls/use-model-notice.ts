@@ -1,8 +1,8 @@
 import { asChosen } from '../../../shared/models/node-choice.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../../shared/morlavex-managed-models.ts';
 import { withRepairedSettings } from '../../document/changes/find-repair.ts';
-import { getNodeFeed } from '../../document/changes/node-feed.ts';
 import { getNodeOrder } from '../../document/changes/node-order.ts';
+import { getNodeFeed } from '../../document/inputs/node-feed.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodes } from '../../document/store.ts';
 import { useActiveModelIds, useManagedModelsTrouble } from '../../models/available-models.ts';

@@ -4,7 +4,7 @@ import { type ModelSettings, pickModelSettings } from '../../../shared/generatio
 import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import type { NodeFeed } from '../../../shared/models/node-feed.ts';
 import { withRepairedSettings } from '../../document/changes/find-repair.ts';
-import { getNodeFeed } from '../../document/changes/node-feed.ts';
+import { getNodeFeed } from '../../document/inputs/node-feed.ts';
 import { mendNodeAtRest } from '../../document/mend-nodes.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { canvas, useNodes, useScene } from '../../document/store.ts';

@@ -1,6 +1,6 @@
 import { useRef } from 'react';
 import type { VideoSetup } from '../../../shared/models/video-mode.ts';
-import { getNodeFeed } from '../../document/changes/node-feed.ts';
+import { getNodeFeed } from '../../document/inputs/node-feed.ts';
 import { getVideoSetup } from '../../document/inputs/video-setup.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodes } from '../../document/store.ts';

@@ -84,7 +84,7 @@ test('taking one input away keeps the order of the others', () => {
     { nodeId: 'z', order: 'end' },
   ];
   const nodes = [makeNode('c', 'Video', { parentIds: ['x', 'y', 'z'], frameInputs })];
-  expect(patched(disconnectNodes({ parentId: 'y', childId: 'c' }, nodes))).toEqual({
+  expect(patched(disconnectNodes({ parentId: 'y', childId: 'c' }, nodes))).toMatchObject({
     parentIds: ['x', 'z'],
     frameInputs: [{ nodeId: 'z', order: 'end' }],
   });

@@ -11,6 +11,7 @@ import {
   isBlankImage,
   parentsOf,
 } from '../inputs/connections.ts';
+import { withoutInputs } from '../inputs/named-inputs.ts';
 import { getTrimSource } from '../inputs/trim-source.ts';
 import { asFrames } from '../inputs/video-setup.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
@@ -91,11 +92,9 @@ export const disconnectNodes = (
   { parentId, childId }: { parentId: string; childId: string },
   nodes: readonly WorkflowNode[],
 ): CanvasChange[] => {
-  const child = indexNodes(nodes).get(childId);
+  const index = indexNodes(nodes);
+  const child = index.get(childId);
   if (!child?.parentIds.includes(parentId)) return [];
-  const patch = {
-    parentIds: child.parentIds.filter((id) => id !== parentId),
-    frameInputs: child.frameInputs?.filter(({ nodeId }) => nodeId !== parentId),
-  };
+  const patch = withoutInputs(child, new Set([parentId]), index);
   return [{ kind: 'patch', id: childId, patch }];
 };

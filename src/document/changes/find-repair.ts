@@ -4,9 +4,9 @@ import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { chooseModelFor } from '../../models/model-settings.ts';
 import { findUsualModel } from '../../models/start-model.ts';
 import { getConnectedInputs } from '../inputs/connected-inputs.ts';
+import { getNodeFeed } from '../inputs/node-feed.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { showsVideoFrame } from '../results/video-moment.ts';
-import { getNodeFeed } from './node-feed.ts';
 import { completeNodeSettings } from './node-order.ts';
 import { isNodeOrdered } from './ordered-nodes.ts';
 

@@ -1,12 +1,12 @@
 import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import { getImageInputLimit } from '../../../shared/providers.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { getNodeFeed } from '../inputs/node-feed.ts';
 import { getConnectedTexts } from '../inputs/prompt.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { resultUrlsOf } from '../results/image-results.ts';
 import { showsVideoFrame } from '../results/video-moment.ts';
 import { withRepairedSettings } from './find-repair.ts';
-import { getNodeFeed } from './node-feed.ts';
 
 /** Says that the next result is made from less than the last one: the card was copied, for example. */
 export function describeMissingInputs(

@@ -10,9 +10,9 @@ import {
 } from '../../../shared/models/orders.ts';
 import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { whyInactive } from '../../models/model-trouble.ts';
+import { getNodeFeed } from '../inputs/node-feed.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { showsVideoFrame } from '../results/video-moment.ts';
-import { getNodeFeed } from './node-feed.ts';
 
 /** The order that a node sends to its model. Undefined for nodes without a model. */
 export function getNodeOrder(node: WorkflowNode, nodes: NodeIndex): Order | undefined {

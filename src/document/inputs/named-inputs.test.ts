@@ -1,10 +1,9 @@
 import { expect, test } from 'vitest';
 import { makeNode } from '../../../tests/kit/make-node.ts';
+import { disconnectNodes } from '../changes/connecting.ts';
 import { EMPTY_DOCUMENT } from '../document.ts';
-import { getVideoSetup, getVideoSwitches } from '../inputs/video-setup.ts';
 import { createCanvas } from '../store.ts';
-import { disconnectNodes } from './connecting.ts';
-import { findUnknownInput } from './renumber-inputs.ts';
+import { findUnknownInput } from './named-inputs.ts';
 
 const PROMPT = 'Put image 3 on Image 2, in an image 3:2. No image 9.';
 
@@ -26,27 +25,12 @@ const CHANGES: Record<
   'two are exchanged': [
     (canvas) =>
       canvas.edit({ kind: 'patch', id: 'card', patch: { parentIds: ['text', 'a', 'c', 'b'] } }),
-    'Put image 2 on Image 3, in an image 3:2. No image 9.',
+    PROMPT,
   ],
 };
 
-test('the words of a clip follow its frames when these change places', () => {
-  const photos = ['a', 'b'].map((id) =>
-    makeNode(id, 'Image', { status: 'success', resultUrl: `/${id}.png` }),
-  );
-  const clip = makeNode('clip', 'Video', {
-    prompt: 'From image 1 to image 2',
-    parentIds: ['a', 'b'],
-  });
-  const canvas = createCanvas({ ...EMPTY_DOCUMENT, nodes: [...photos, clip] });
-  const setup = getVideoSetup(clip, canvas.getNodeIndex());
-  const [places] = getVideoSwitches(clip, setup);
-  canvas.edit({ kind: 'patch', id: 'clip', patch: places!.patch });
-  expect(canvas.getNode('clip')?.prompt).toBe('From image 2 to image 1');
-});
-
 test.each(Object.entries(CHANGES))(
-  'when %s, the prompt still means the same pictures, and undo brings its words back',
+  'when %s, the prompt means the pictures that it should, and undo brings its words back',
   (_, [change, prompt]) => {
     const photos = ['a', 'b', 'c'].map((id) =>
       makeNode(id, 'Image', { status: 'success', resultUrl: `/${id}.png` }),

@@ -14,16 +14,16 @@ import {
   isVideoNodeType,
   type WorkflowNode,
 } from '../../../shared/workflow-node.ts';
-import { findPicture, getInputLimit } from '../inputs/connected-inputs.ts';
-import { parentsOf } from '../inputs/connections.ts';
-import { getTrimSource } from '../inputs/trim-source.ts';
-import { getVideoSetup } from '../inputs/video-setup.ts';
 import type { NodeIndex } from '../node-index.ts';
 import {
   getNodeDisplayUrl,
   getResultAspectRatio,
   shownResultIndex,
 } from '../results/shown-picture.ts';
+import { findPicture, getInputLimit } from './connected-inputs.ts';
+import { parentsOf } from './connections.ts';
+import { getTrimSource } from './trim-source.ts';
+import { getVideoSetup } from './video-setup.ts';
 
 /** The inputs of a node, including those that must be generated before it. */
 export function getNodeFeed(
