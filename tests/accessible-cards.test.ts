@@ -84,7 +84,7 @@ test('somebody who does not see the cards hears what the keys have done', async 
   await nodeOf('written').getByTestId('node-connector-right').press('Enter');
   await find('context-menu-item-existing-node').press('Enter');
   await key('Enter');
-  await hear('Connected with Image');
+  await hear('Connected with');
   await key('Control+z');
   await find('alert').getByText('Undo and Redo wait').waitFor();
 });

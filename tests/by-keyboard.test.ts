@@ -92,16 +92,16 @@ test('somebody without a mouse signs up, makes a clip of a picture and keeps it'
   await type('It runs away');
   await press('Escape', 'Video');
 
-  for (const [from, to] of [
-    ['Text', 'Image'],
-    ['Image', 'Video'],
+  for (const [from, to, words] of [
+    ['Text', 'Image', 'Fox in the snow'],
+    ['Image', 'Video', 'It runs away'],
   ] as const) {
     await tabTo(from, 'Shift+Tab');
     await press('Enter', /Text|Prompt/);
     await tabTo('Connect output');
     await press('Enter', 'Image node');
     await press('ArrowUp', 'Existing node');
-    await press('Enter', to);
+    await press('Enter', words);
     await press('Enter', 'Connect output');
     await tabTo(to);
   }

@@ -156,25 +156,29 @@ test('the view follows the focus to the controls around a large selection', asyn
   await focusOn('selection-resize-handle');
 });
 
-test('a connection is drawn to a card that is there, and let go again', async () => {
+test('a card is connected with one that is there, and disconnected again', async () => {
   const focused = (testId: string) => page.locator(`[data-testid="${testId}"]:focus`);
-  const parents = async () => (await node('picture-58'))?.parentIds;
+  const fed = () =>
+    page.evaluate(() =>
+      canvas
+        .getState()
+        .nodes.flatMap(({ id, parentIds }) => (parentIds.includes('picture-0') ? id : [])),
+    );
   await press('Tab', 'Enter');
   await focused('node-prompt-input').waitFor();
   while ((await focused('node-connector-right').count()) === 0) await press('Tab');
-  await press('Enter', 'ArrowUp', 'Enter');
-  await focusOn('picture-58');
-  await page.getByText('Enter to connect', { exact: true }).waitFor();
-  await press('Enter');
-  await focused('node-connector-right').waitFor();
-  expect(await parents()).toEqual(['picture-57', 'picture-0']);
-
-  await press('Enter', 'ArrowUp', 'Enter', 'ArrowLeft', 'ArrowDown');
-  await focusOn('picture-58');
-  await page.getByText('Enter to disconnect').waitFor();
-  expect(await selected()).toEqual(['picture-0']);
-  await press('Enter');
-  expect(await parents()).toEqual(['picture-57']);
+  expect(await fed()).toEqual(['picture-1']);
+  const chooseExisting = async (...keys: string[]) => {
+    await press('Enter', 'ArrowUp', 'Enter', ...keys);
+    const name = await page.locator(':focus').textContent();
+    await press('Enter');
+    await focused('node-connector-right').waitFor();
+    return name;
+  };
+  const name = await chooseExisting('End');
+  expect(await fed()).toHaveLength(2);
+  expect(await chooseExisting('End')).toBe(`Disconnect ${name}`);
+  expect(await fed()).toEqual(['picture-1']);
 });
 
 test('a shortcut does nothing where its action is not available, and undo says why', async () => {

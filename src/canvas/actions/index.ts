@@ -4,7 +4,6 @@ import { addNode } from './add-node.ts';
 import { addAllToChat, addShownToChat } from './add-to-chat.ts';
 import { analyzeImage } from './analyze-image.ts';
 import { copy, paste } from './clipboard.ts';
-import { connectExisting } from './connect-existing.ts';
 import { copyRunData } from './copy-run-data.ts';
 import { createAsset } from './create-asset.ts';
 import { deleteSelection } from './delete-selection.ts';
@@ -41,7 +40,6 @@ export const canvasActions = {
   editVideo: addNode('Video', { name: 'Video Edit', fields: { videoMode: 'video-edit' } }),
   motionControl,
   enhanceDraft,
-  connectExisting,
   analyzeImage,
   writeContent,
   textToVideo,

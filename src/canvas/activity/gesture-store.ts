@@ -11,8 +11,6 @@ interface ConnectionDrag {
   hoveredNodeId?: string;
   /** The reason why the hovered node can't be connected. */
   refusal?: string;
-  /** The keys to press, when the keyboard chooses the other node. */
-  keyHint?: string;
 }
 
 /** What the pointer is doing on the canvas at this moment. */

@@ -40,11 +40,8 @@ export function useNodeFrame(id: string) {
   const isLost = useIsResultLost(id);
   const frame = useSceneValues((scene) => readFrame(scene, id, isLost));
   const isSelected = useIsSelected(id);
-  /** The keys that connect this card. Empty when the pointer does. */
-  const aim = useGestures(({ connection }) =>
-    connection?.hoveredNodeId === id && !connection.refusal
-      ? (connection.keyHint ?? '')
-      : undefined,
+  const isAimedAt = useGestures(
+    ({ connection }) => connection?.hoveredNodeId === id && !connection.refusal,
   );
   const ref = useCallback(
     (card: HTMLElement | null) => (card ? registerCard(id, card) : undefined),
@@ -55,7 +52,7 @@ export function useNodeFrame(id: string) {
       ref,
       role: 'group',
       'aria-label': frame.title || frame.type,
-      'aria-description': aim || frame.description,
+      'aria-description': frame.description,
       tabIndex: -1,
       className: styles.node,
       style: { transform: `translate(${frame.x}px, ${frame.y}px)` },
@@ -65,7 +62,7 @@ export function useNodeFrame(id: string) {
       'data-node-cursor': 'grab',
       'data-node-generating': frame.isGenerating || undefined,
       'data-selected': isSelected || undefined,
-      'data-highlighted': frame.isHighlighted || aim !== undefined || undefined,
+      'data-highlighted': frame.isHighlighted || isAimedAt || undefined,
       onPointerDown: (event: PointerEvent) => handleNodePointerDown(event.nativeEvent, id),
     }
   );

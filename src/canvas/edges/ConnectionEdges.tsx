@@ -41,7 +41,7 @@ export function ConnectionEdges() {
         })}
         <DraggedConnection />
       </svg>
-      <Hint />
+      <Refusal />
     </>
   );
 }
@@ -130,14 +130,10 @@ function DraggedConnection() {
   );
 }
 
-/**
- * A text at the end of a line that is being drawn: why the node under it can't be connected, or which
- * keys to press.
- */
-function Hint() {
+/** The reason why the node under a line that is being drawn can't be connected. */
+function Refusal() {
   const connection = useGestures((gestures) => gestures.connection);
-  const words = connection?.refusal ?? connection?.keyHint;
-  if (!connection || !words) return null;
+  if (!connection?.refusal) return null;
   const { x: left, y: top } = connection.end;
-  return <PointerHint point={{ left, top }}>{words}</PointerHint>;
+  return <PointerHint point={{ left, top }}>{connection.refusal}</PointerHint>;
 }

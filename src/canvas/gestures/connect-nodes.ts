@@ -109,13 +109,15 @@ export function connectionChanges(
     : nodeIds.flatMap((id) => connectNodes([hovered], id, nodes));
 }
 
-export const connectionPairs = (
-  nodeIds: readonly string[],
-  side: 'left' | 'right',
-  hovered: string,
-) =>
+const pairsOf = (nodeIds: readonly string[], side: 'left' | 'right', other: string) =>
   nodeIds.map((id) =>
-    side === 'right' ? { parentId: id, childId: hovered } : { parentId: hovered, childId: id },
+    side === 'right' ? { parentId: id, childId: other } : { parentId: other, childId: id },
+  );
+
+/** The connections that these nodes have with another one on this side. */
+export const findConnections = (...nodes: Parameters<typeof pairsOf>) =>
+  pairsOf(...nodes).filter(({ parentId, childId }) =>
+    canvas.getNode(childId)?.parentIds.includes(parentId),
   );
 
 export function drawConnection(...drawn: Parameters<typeof connectionChanges>) {
@@ -146,14 +148,9 @@ function tellWhatIsUnused(childIds: readonly string[]) {
 function refusalOf(nodeIds: readonly string[], side: 'left' | 'right', hovered: string) {
   // Of several nodes, one that can be connected is enough.
   if (nodeIds.some((id) => connectionChanges([id], side, hovered).length > 0)) return undefined;
-  const { nodes } = canvas.getState();
-  const index = indexNodes(nodes);
-  const pairs = connectionPairs(nodeIds, side, hovered);
-  const isConnected = pairs.some(({ parentId, childId }) =>
-    index.get(childId)?.parentIds.includes(parentId),
-  );
-  if (isConnected) return 'These are connected already.';
-  const [pair] = pairs;
+  if (findConnections(nodeIds, side, hovered).length > 0) return 'These are connected already.';
+  const index = canvas.getNodeIndex();
+  const [pair] = pairsOf(nodeIds, side, hovered);
   if (!pair) return undefined;
   const { parentId, childId } = pair;
   const refusal = refuseConnection(parentId, childId, index) ?? 'type';

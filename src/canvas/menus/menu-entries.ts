@@ -1,6 +1,5 @@
 import {
   AudioLines,
-  Cable,
   Clapperboard,
   ClipboardPaste,
   Image,
@@ -25,6 +24,7 @@ import { canvas } from '../../document/store.ts';
 import type { ActionContext } from '../actions/action.ts';
 import { canvasActions } from '../actions/index.ts';
 import type { ContextMenuState } from '../activity/menu-store.ts';
+import { existingNodes } from './existing-nodes.ts';
 import type { ActionEntry, MenuEntry } from './menu-entry.ts';
 import { nodeEntries, selectionEntries } from './selection-entries.ts';
 
@@ -40,7 +40,7 @@ const trims = {
   video: { action: canvasActions.addVideoTrim, icon: Scissors },
   audio: { action: canvasActions.addAudioTrim, icon: Scissors },
 } satisfies Record<string, ActionEntry>;
-const { editVideo, motionControl, enhanceDraft, connectExisting } = canvasActions;
+const { editVideo, motionControl, enhanceDraft } = canvasActions;
 
 const image = (label: string): ActionEntry => ({ action: addImage, label, icon: Image });
 const video = (label: string): ActionEntry => ({ action: addVideo, label, icon: Video });
@@ -78,7 +78,6 @@ const menus: Record<'global' | 'add-nodes', MenuContent> = {
   },
 };
 
-const existing: ActionEntry = { action: connectExisting, icon: Cable };
 const inputs = [uploadEntry, image('Image'), video('Video'), audio('Audio'), text];
 const outputs = [
   image('Image node'),
@@ -106,9 +105,10 @@ function connectorMenu(context: ActionContext, isByKeys = false): MenuContent {
   const source = canvas.getNode(context.nodeIds[0] ?? '');
   const isLeft = context.side === 'left';
   const offered = isLeft ? inputs : outputsOf(source);
-  const possible = [...offered, ...(isByKeys ? [existing] : [])].filter(
-    ({ action }) => action.isAvailable?.(context) !== false,
-  );
+  const possible = [
+    ...offered.filter(({ action }) => action.isAvailable?.(context) !== false),
+    ...(isByKeys ? existingNodes(context) : []),
+  ];
   return {
     title: isLeft ? 'Add Input' : 'Output To',
     width: 224,

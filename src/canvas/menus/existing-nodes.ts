@@ -1,0 +1,30 @@
+import { Cable, Unplug } from 'lucide-react';
+import { titleFromPrompt } from '../../../shared/node-title.ts';
+import { canvas } from '../../document/store.ts';
+import { speak } from '../../ui/spoken-news.tsx';
+import type { ActionContext } from '../actions/action.ts';
+import { removeConnection } from '../actions/delete-selection.ts';
+import { readingOrder } from '../focus/reading-order.ts';
+import { connectionChanges, drawConnection, findConnections } from '../gestures/connect-nodes.ts';
+import type { ActionEntry, Submenu } from './menu-entry.ts';
+
+/** The submenu with the nodes of the canvas that can be connected, or disconnected. */
+export function existingNodes({ nodeIds, side = 'right' }: ActionContext): readonly Submenu[] {
+  const others = readingOrder(canvas.getState().nodes).filter((id) => !nodeIds.includes(id));
+  const entries = canvas.getNodes(others).flatMap(({ id, title, prompt, type }): ActionEntry[] => {
+    const name = title || titleFromPrompt(prompt) || type;
+    const connections = findConnections(nodeIds, side, id);
+    if (connections.length > 0) {
+      const run = () => connections.forEach(removeConnection);
+      return [{ action: { id, label: `Disconnect ${name}`, run }, icon: Unplug }];
+    }
+    if (connectionChanges(nodeIds, side, id).length === 0) return [];
+    const run = () => {
+      drawConnection(nodeIds, side, id);
+      speak(`Connected with ${name}`);
+    };
+    return [{ action: { id, label: name, run }, icon: Cable }];
+  });
+  const submenu = { id: 'existing-node', label: 'Existing node', icon: Cable, width: 192, entries };
+  return entries.length > 0 ? [submenu] : [];
+}
