@@ -1,7 +1,6 @@
 import { Eraser, RotateCcw, Scissors } from 'lucide-react';
 import { DoodleSettingSlider } from '../doodle/DoodleSettingSlider.tsx';
 import { doodlesOf, useDoodles } from '../doodle/doodle-state.ts';
-import { KeyHint } from '../doodle/KeyHint.tsx';
 import { useEdit, useEditor } from '../editor-context.tsx';
 import { PanelIconButton, ToolPanel } from '../ToolPanel.tsx';
 import styles from './ai-panels.module.css';
@@ -19,7 +18,6 @@ export function RemoveBackgroundControls() {
     doodlesOf(editor).setState({ pixelEraser: { isOn, size, ...pixelEraser } });
   return (
     <ToolPanel label="Remove background controls" testId="image-edit-remove-background-controls">
-      <KeyHint isErasingPixels />
       <div className={styles.row}>
         <div className={styles.words}>
           <h2>Remove Background</h2>

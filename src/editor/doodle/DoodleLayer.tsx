@@ -9,7 +9,6 @@ import { doodlesOf, useDoodles } from './doodle-state.ts';
 import { DOODLE_TOOLS } from './doodle-tools.ts';
 import { handleDoodlePointerDown } from './drawing.ts';
 import { keepFocus } from './keep-focus.ts';
-import { useKeyPen } from './key-pen.ts';
 import { useSelectionKeys } from './selection-keys.ts';
 
 /**
@@ -32,14 +31,12 @@ export function DoodleLayer() {
         endDoodleEditing(editor);
         doodlesOf(editor).setState(({ pixelEraser }) => ({
           pixelEraser: { ...pixelEraser, isOn: false },
-          keyPen: undefined,
         }));
       }),
     [editor],
   );
 
   const keys = useSelectionKeys();
-  const pen = useKeyPen();
   const activeTool = useEdit((edit) => edit.activeTool);
   const isErasing = useDoodles(
     ({ pixelEraser }) => pixelEraser.isOn && activeTool === 'remove-background',
@@ -78,36 +75,24 @@ export function DoodleLayer() {
         data-in-hand={isInHand || undefined}
         aria-label={isErasing ? 'Erase image pixels' : 'Draw on image'}
         aria-hidden={!isInHand}
-        tabIndex={isInHand ? 0 : -1}
+        tabIndex={activeTool === 'doodle' ? 0 : -1}
         data-testid="image-edit-drawing-canvas"
         {...objectCounts}
         {...handCounts}
         onPointerDown={(event) => {
-          if (!isInHand) return;
-          doodlesOf(editor).setState({ keyPen: undefined });
-          handleDoodlePointerDown(editor, event);
+          if (isInHand) handleDoodlePointerDown(editor, event);
         }}
         // The press may have opened a text field, which should keep the focus.
         {...keepFocus}
         // Two quick dots must not reset the zoom as a double click does.
         onDoubleClick={(event) => event.stopPropagation()}
         {...keys}
-        onKeyDown={(event) => {
-          if (!isInHand || !pen.takeKey(event)) return keys.onKeyDown(event);
-          event.preventDefault();
-          event.stopPropagation();
-        }}
-        onKeyUp={(event) => {
-          pen.releaseKey(event);
-          keys.onKeyUp();
-        }}
         onFocus={({ currentTarget }) =>
           doodlesOf(editor).setState({ isReachedByKeys: currentTarget.matches(':focus-visible') })
         }
         onBlur={() => {
           doodlesOf(editor).setState({ isReachedByKeys: false });
           keys.onBlur();
-          pen.lift();
         }}
       />
     </>

@@ -8,25 +8,20 @@ import { textBeingWritten } from './text-edits.ts';
  * Tells which keys work on the picture, once it has the focus by keyboard. Whoever writes a text learns them in any
  * case: Escape would throw it away, and what doesn't fit beside the rest would be cut off.
  */
-export function KeyHint({ isErasingPixels = false }) {
+export function KeyHint() {
   const editor = useEditor();
   const hint = useDoodles((state) =>
     state.textEdit && textBeingWritten(editor, state.textEdit).width >= 1
       ? 'Shift+Enter begins a new line'
-      : hintOf(isErasingPixels ? { ...state, tool: 'point-eraser' } : state),
+      : hintOf(state),
   );
   useSpokenNews(hint);
   return hint && <PanelNote>{hint}</PanelNote>;
 }
 
-function hintOf({ isReachedByKeys, keyPen, selectedIds, textEdit, tool }: DoodleState) {
+function hintOf({ isReachedByKeys, selectedIds, textEdit, tool }: DoodleState) {
   if (textEdit) return 'Enter keeps the text, Shift+Enter begins a new line, Escape drops it';
   if (!isReachedByKeys) return undefined;
-  const [does, thing] = tool.endsWith('eraser') ? ['erase', 'eraser'] : ['draw', 'pen'];
-  if (keyPen?.isDown) return `Arrow keys ${does}, Enter lifts the ${thing}, Escape takes it back`;
   if (selectedIds.length > 0) return 'Arrow keys move it, Delete removes it, Escape lets it go';
-  if (tool === 'text') return 'Enter begins a text';
-  return keyPen
-    ? `Arrow keys move the ${thing}, Enter sets it down`
-    : `Enter takes up the ${thing}`;
+  return tool === 'text' ? 'Enter begins a text' : undefined;
 }

@@ -19,57 +19,40 @@ interface DoodleGestureOptions {
   outlastsPinch?: boolean;
 }
 
-/** Starts a gesture whose changes are one undo step. Another change of the edit may end it early. */
-export function startDoodleGesture(
-  { session, view }: Editor,
-  options: DoodleGestureOptions,
-  begin: (gesture: EditGesture) => DoodleGesture,
-  onOver: () => void,
-) {
-  // Ends a running animation of the view, so that the pointer hits the place that it sees.
-  view.move('still');
-  const gesture = session.beginGesture({
-    ...options,
-    onOver() {
-      onOver();
-      drawing.clear?.();
-    },
-  });
-  const drawing = begin(gesture);
-  return {
-    follow: drawing.follow,
-    end() {
-      drawing.finish?.();
-      gesture.end();
-      drawing.clear?.();
-      drawing.afterwards?.();
-    },
-    cancel() {
-      gesture.cancel();
-      drawing.clear?.();
-    },
-  };
-}
-
-/** Starts a gesture that follows the pointer and ends with its release. */
+/**
+ * Starts a gesture that follows the pointer until its release. Its changes are one undo step. Another
+ * change of the edit may end it early.
+ */
 export function startPointerGesture(
-  editor: Editor,
+  { session, view }: Editor,
   event: ReactPointerEvent,
   options: DoodleGestureOptions,
   begin: (gesture: EditGesture) => DoodleGesture,
 ) {
   event.preventDefault();
   event.stopPropagation();
-  const { follow, end, cancel } = startDoodleGesture(editor, options, begin, () => stop());
-  const stop = followPointer(event, {
-    onMove: (move) => follow(samplesOf(move)),
-    onEnd: end,
-    onCancel: cancel,
+  // Ends a running animation of the view, so that the pointer hits the place that it sees.
+  view.move('still');
+  const gesture = session.beginGesture({
+    ...options,
+    onOver() {
+      stop();
+      drawing.clear?.();
+    },
   });
-}
-
-/** All positions of the pointer since the last frame. Events made by code have no such list. */
-function samplesOf(event: PointerEvent) {
-  const samples = event.getCoalescedEvents();
-  return samples.length > 0 ? samples : [event];
+  const drawing = begin(gesture);
+  const stop = followPointer(event, {
+    // All positions of the pointer since the last frame.
+    onMove: (move) => drawing.follow(move.getCoalescedEvents()),
+    onEnd() {
+      drawing.finish?.();
+      gesture.end();
+      drawing.clear?.();
+      drawing.afterwards?.();
+    },
+    onCancel() {
+      gesture.cancel();
+      drawing.clear?.();
+    },
+  });
 }

@@ -45,12 +45,9 @@ export function startDoodleOverlay(
     if (!isValidSize(displaySize)) return;
     const { width, height } = displaySize;
     const { doodleObjects, pixelEraseStrokes } = session.store.getState().snapshot;
-    const { textEdit, pendingEraseIds, selectedIds } = doodles.getState();
-    const { lasso, eraserTrail, settings, keyPen } = doodles.getState();
-    // With a selection or an open text, the arrow keys don't move the pen.
-    const isPenShown = keyPen && (keyPen.isDown || (selectedIds.length === 0 && !textEdit));
-    const tip = isPenShown ? keyPen.place : undefined;
-    const isAnythingOver = tip || lasso.length + eraserTrail.length > 0;
+    const { textEdit, pendingEraseIds } = doodles.getState();
+    const { lasso, eraserTrail, settings } = doodles.getState();
+    const isAnythingOver = lasso.length + eraserTrail.length > 0;
     // Once zooming has ended, the drawings are drawn at the screen's resolution.
     if (motion === 'still') {
       const wanted = devicePixelRatio * Math.max(1, viewScale);
@@ -89,12 +86,11 @@ export function startDoodleOverlay(
         drawStrokeGrowth(context, object, before, displaySize),
       changedArea: (removed, added) => changedArea(removed, added, displaySize),
       isIn: (object, area) => isInArea(object, area, displaySize),
-      over: [lasso, eraserTrail, tip?.x, tip?.y, keyPen?.isDown, isAnythingOver && viewScale],
+      over: [lasso, eraserTrail, isAnythingOver && viewScale],
       drawOver(context) {
         const place = ({ x, y }: Point): Point => ({ x: x * width, y: y * height });
         drawLasso(context, lasso.map(place), viewScale);
         drawTrail(context, eraserTrail.map(place), settings.vectorEraserSize / viewScale);
-        if (tip) drawKeyPen(context, place(tip), keyPen?.isDown === true, viewScale);
       },
     });
   }
@@ -142,31 +138,5 @@ function drawTrail(context: CanvasRenderingContext2D, trail: readonly Point[], t
   context.beginPath();
   context.arc(head.x, head.y, thickness / 2, 0, 2 * Math.PI);
   context.fill();
-  context.restore();
-}
-
-/**
- * Draws the pen for the keyboard as a ring, filled while the pen is down, visible on light and dark
- * pictures.
- */
-function drawKeyPen(
-  context: CanvasRenderingContext2D,
-  { x, y }: Point,
-  isDown: boolean,
-  scale: number,
-) {
-  context.save();
-  context.beginPath();
-  context.arc(x, y, 11 / scale, 0, 2 * Math.PI);
-  context.fillStyle = isDown ? 'rgb(255 214 10 / 45%)' : 'rgb(255 255 255 / 20%)';
-  context.fill();
-  for (const [color, width] of [
-    ['rgb(0 0 0 / 70%)', 5],
-    ['#fff', 2],
-  ] as const) {
-    context.strokeStyle = color;
-    context.lineWidth = width / scale;
-    context.stroke();
-  }
   context.restore();
 }

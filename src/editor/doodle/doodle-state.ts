@@ -35,8 +35,6 @@ export interface DoodleState {
   /** The drawings that the vector eraser has touched. They are deleted when it is lifted. */
   pendingEraseIds: readonly string[];
   eraserTrail: readonly Point[];
-  /** The pen that is moved by the arrow keys, at a point of the picture. */
-  keyPen?: { place: Point; isDown: boolean };
   /** Whether the drawing layer got its focus by keyboard. */
   isReachedByKeys: boolean;
   /** The element of the drawing layer, which takes the focus when a key has ended something. */

@@ -33,7 +33,7 @@ export function handleDoodlePointerDown(editor: Editor, event: ReactPointerEvent
   );
 }
 
-export function beginDrawing(
+function beginDrawing(
   editor: Editor,
   gesture: EditGesture,
   event: PointerEvent,
@@ -87,8 +87,7 @@ function drawStroke(
 ): DoodleGesture {
   const { displaySize } = editor.view.getState();
   const list = isErasingPixels(editor) ? 'pixelEraseStrokes' : 'doodleObjects';
-  // The pen of the keyboard moves in steps, so its speed doesn't change the line's width.
-  const stroke = newStroke(editor, event.pointerType !== '');
+  const stroke = newStroke(editor);
   const { size, velocityResponse } = stroke;
   let points: readonly PenPoint[] = [];
   const draw = (events: readonly PointerEvent[]) => {
@@ -106,7 +105,7 @@ function drawStroke(
   return { follow: draw };
 }
 
-function newStroke(editor: Editor, hasHaste: boolean): DoodleStroke {
+function newStroke(editor: Editor): DoodleStroke {
   const { tool, settings, color, pixelEraser } = doodlesOf(editor).getState();
   const isErasing = isErasingPixels(editor);
   const isInk = tool === 'ink' && !isErasing;
@@ -119,7 +118,7 @@ function newStroke(editor: Editor, hasHaste: boolean): DoodleStroke {
     // The line is as thick on the screen as the setting says, at any zoom.
     size: fromScreenPixels(isErasing ? pixelEraser.size : thickness, editor.view.getState()),
     smoothing: isInk ? 0 : settings.smoothing,
-    velocityResponse: isInk && hasHaste ? settings.velocityResponse : 0,
+    velocityResponse: isInk ? settings.velocityResponse : 0,
     points: [],
   };
 }

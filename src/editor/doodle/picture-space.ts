@@ -1,4 +1,3 @@
-import { clamp } from '../../../shared/clamp.ts';
 import type { Editor } from '../editor-context.tsx';
 import { isValidSize, type Size } from '../model/geometry.ts';
 import type { Point } from '../view-layout.ts';
@@ -66,15 +65,6 @@ export function fromMiddle(view: EditorView, { x, y }: Point): Point {
   const { frameOffset } = view;
   const way = screenToPictureDistance(view, { x: x - frameOffset.x, y: y - frameOffset.y });
   return { x: way.x + 0.5, y: way.y + 0.5 };
-}
-
-/** The nearest place where the picture is visible, optionally with a margin. */
-export function clampToVisible({ zoomLayout }: EditorView, { x, y }: Point, margin = 0): Point {
-  const within = (place: number, length: number) => {
-    const most = Math.max(0, length / 2 - margin);
-    return clamp(place, -most, most);
-  };
-  return { x: within(x, zoomLayout.contentWidth), y: within(y, zoomLayout.contentHeight) };
 }
 
 const isOnPicture = ({ x, y }: Point) => Math.min(x, y) >= -0.0001 && Math.max(x, y) <= 1.0001;

@@ -1,8 +1,8 @@
 import { type KeyboardEvent, useState } from 'react';
 import { createArrowGesture } from '../arrow-gesture.ts';
-import { type Editor, useEditor } from '../editor-context.tsx';
+import { type Editor, useEditor, useEscape } from '../editor-context.tsx';
 import { deleteDoodleSelection } from './doodle-edits.ts';
-import { doodlesOf, selectedText } from './doodle-state.ts';
+import { doodlesOf, selectedText, useDoodles } from './doodle-state.ts';
 import { fromMiddle, screenToPictureDistance } from './picture-space.ts';
 import { moveDoodleSelection } from './selection.ts';
 import { cornerOf, openTextEditor } from './text-edits.ts';
@@ -12,6 +12,15 @@ const stepOf = ({ shiftKey }: KeyboardEvent) => (shiftKey ? 10 : 1);
 /** The keys on the picture that move, delete and edit the selection, and that start a new text. */
 export function useSelectionKeys() {
   const editor = useEditor();
+  const doodles = doodlesOf(editor);
+  const isSelectedByKeys = useDoodles(
+    ({ isReachedByKeys, selectedIds }) => isReachedByKeys && selectedIds.length > 0,
+  );
+  useEscape(isSelectedByKeys, () => {
+    doodles.setState({ selectedIds: [] });
+    // The focused handle disappears with the selection.
+    doodles.getState().surface?.focus({ preventScroll: true });
+  });
   return useState(() => createSelectionKeys(editor))[0];
 }
 
@@ -46,17 +55,14 @@ function createSelectionKeys(editor: Editor) {
 }
 
 /**
- * Opens the selected text. With the text tool, starts a new one at the pen or in the middle of the
- * visible part.
+ * Opens the selected text. With the text tool, starts a new one in the middle of the visible part.
  */
 function write(editor: Editor) {
   const view = editor.view.getState();
   const text = selectedText(editor);
-  const { tool, keyPen } = doodlesOf(editor).getState();
+  const { tool } = doodlesOf(editor).getState();
   if (!text && tool !== 'text') return false;
-  const place = text
-    ? cornerOf(text, view.displaySize)
-    : (keyPen?.place ?? fromMiddle(view, { x: 0, y: 0 }));
+  const place = text ? cornerOf(text, view.displaySize) : fromMiddle(view, { x: 0, y: 0 });
   openTextEditor(editor, place, text);
   return true;
 }
