@@ -40,6 +40,20 @@ test('for those who want less motion, clips wait until they are started', async 
   await page.emulateMedia({ reducedMotion: 'no-preference' });
 });
 
+test('the player of a clip comes with the clip, without the ring that browsers turn before', async () => {
+  const { promise: isThere, resolve: bring } = Promise.withResolvers<void>();
+  const address = '**/tower-720x1280.mp4';
+  await page.route(address, async (route) => {
+    await isThere;
+    await route.continue();
+  });
+  await select('upright');
+  await card('upright').locator('video:not([controls])').waitFor({ state: 'attached' });
+  bring();
+  await card('upright').locator('video[controls]').waitFor();
+  await page.unroute(address);
+});
+
 test('the press that selects a clip does not start it, the next one does', async () => {
   const clip = card('upright').getByTestId('node-clip');
   await clip.click({ position: { x: 40, y: 40 } });

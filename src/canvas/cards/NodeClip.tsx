@@ -39,6 +39,7 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
   const isStartedByPerson = useRef(false);
   const [lostUrl, setLostUrl] = useState<string>();
   const [unshownUrl, setUnshownUrl] = useState<string>();
+  const [isLoaded, setLoaded] = useState(false);
   const [lostStills, setLostStills] = useState<readonly string[]>([]);
   const stills = [useNodeField(id, 'firstFrame'), useNodeField(id, 'lastFrame'), known];
   const still = stills.find((frame) => frame && !lostStills.includes(frame));
@@ -101,7 +102,8 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
           className={player.clip}
           controlsList="nodownload noplaybackrate noremoteplayback"
           src={resolveMediaUrl(url)}
-          controls={isAlone && !isBusy}
+          // Before it is loaded, the browser's player turns a large ring over the clip.
+          controls={isAlone && !isBusy && isLoaded}
           muted={isMuted}
           loop
           playsInline
@@ -114,6 +116,8 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
               event.nativeEvent.offsetY > event.currentTarget.offsetHeight - PLAYER_BAR;
             if (isAlone && isOnBar) event.stopPropagation();
           }}
+          onLoadStart={() => setLoaded(false)}
+          onLoadedData={() => setLoaded(true)}
           onLoadedMetadata={({ currentTarget: { videoWidth, videoHeight } }) => {
             if (!videoWidth) setUnshownUrl(url);
             storeMeasuredRatio(id, { naturalWidth: videoWidth, naturalHeight: videoHeight });
