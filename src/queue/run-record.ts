@@ -35,7 +35,12 @@ export function describeRun(node: WorkflowNode, nodes: NodeIndex): RunRecord {
 }
 
 const describe = (node: WorkflowNode, words: string): RunRecord => ({
-  title: createNodeDisplayTitle({ ...node, prompt: words }),
+  // "Video", as the node library calls each clip, says less than the prompt.
+  title: createNodeDisplayTitle({
+    ...node,
+    title: node.title === node.type ? '' : node.title,
+    prompt: words,
+  }),
   prompt: node.prompt,
   model: findCatalogModel(getNodeModelId(node))?.name,
   ordered: node.type === 'Image' && node.variationCount !== 1 ? node.variationCount : undefined,
