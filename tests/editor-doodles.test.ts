@@ -202,6 +202,19 @@ async function onScreen([x, y]: Place) {
   return { x: box.x + x * box.width, y: box.y + y * box.height };
 }
 
+test('a click that closes a menu draws nothing, a line is drawn at once', async () => {
+  await openEditor();
+  for (const menu of ['doodle-color-custom', 'save-options']) {
+    await press(menu);
+    await drag([0.4, 0.4]);
+    expect(await page.locator('[popover=auto]:popover-open').count()).toBe(0);
+    expect(await count('stroke')).toBe(0);
+  }
+  await press('doodle-color-custom');
+  await drag(...HOOK);
+  expect(await count('stroke')).toBe(1);
+});
+
 test('a pen draws by its pressure, and a finger draws until a second one moves the view', async () => {
   await openEditor();
   const devtools = await page.context().newCDPSession(page);

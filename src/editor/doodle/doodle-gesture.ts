@@ -19,9 +19,12 @@ interface DoodleGestureOptions {
   outlastsPinch?: boolean;
 }
 
+/** A press that moves less, in pixels, is a click. */
+const CLICK_DISTANCE = 4;
+
 /**
  * Starts a gesture that follows the pointer until its release. Its changes are one undo step. Another
- * change of the edit may end it early.
+ * change of the edit may end it early. A click that closes a menu changes nothing else.
  */
 export function startPointerGesture(
   { session, view }: Editor,
@@ -41,18 +44,25 @@ export function startPointerGesture(
     },
   });
   const drawing = begin(gesture);
+  let isForMenu = document.querySelector('[popover="auto"]:popover-open') !== null;
+  const cancel = () => {
+    gesture.cancel();
+    drawing.clear?.();
+  };
   const stop = followPointer(event, {
-    // All positions of the pointer since the last frame.
-    onMove: (move) => drawing.follow(move.getCoalescedEvents()),
+    onMove(move) {
+      const distance = Math.hypot(move.clientX - event.clientX, move.clientY - event.clientY);
+      if (distance >= CLICK_DISTANCE) isForMenu = false;
+      // All positions of the pointer since the last frame.
+      drawing.follow(move.getCoalescedEvents());
+    },
     onEnd() {
+      if (isForMenu) return cancel();
       drawing.finish?.();
       gesture.end();
       drawing.clear?.();
       drawing.afterwards?.();
     },
-    onCancel() {
-      gesture.cancel();
-      drawing.clear?.();
-    },
+    onCancel: cancel,
   });
 }
