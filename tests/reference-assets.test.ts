@@ -157,6 +157,16 @@ test.each([
   expect(await listed()).toEqual([]);
 });
 
+test('a refusal of Google reads as on a card', async () => {
+  await sandbox.addFault(INTERACT, { status: 429, times: 1 });
+  const { body } = await ask('POST', '/library', {
+    name: 'Lake',
+    category: 'Style',
+    sourceUrl: LAKE,
+  });
+  expect(body.error).toBe('Google request limit reached. Try again shortly.');
+});
+
 test('without words from Gemini the first prompt stands in for its own', async () => {
   await sandbox.addFault(WORDS, { status: 500, times: 1 });
   const order = { name: 'Lake', sourceUrl: LAKE, promptCandidates: ['', 'A lake'] };

@@ -1,4 +1,5 @@
-import { Failure } from '../../../shared/failure.ts';
+import { Failure, messageOf } from '../../../shared/failure.ts';
+import { tellGenerationError } from '../../../shared/generation-error.ts';
 import type { AssetCategory } from '../../../shared/library-documents.ts';
 import { openPicture } from '../../utils/pictures.ts';
 import { generateGeminiImage } from '../gemini/index.ts';
@@ -85,6 +86,9 @@ export async function generateIsolatedAssetImage({
     ...getAssetImageOutputConfig(category),
     apiKey,
     modelId: 'gemini-flash',
+  }).catch((error) => {
+    const failure = { ...error, message: messageOf(error), providerId: 'google' };
+    throw new Failure(tellGenerationError(failure), { ...error, cause: error });
   });
   return (await openPicture(picture)).png().toBuffer();
 }
