@@ -35,6 +35,15 @@ export function createPracticeCanvas(
     return practiceId !== undefined && canvas.getState().workflowId === practiceId;
   };
 
+  /** The way out of the lesson leads to the project from which one has come. */
+  function noteWayBack(left: string | undefined, practiceId: string | undefined) {
+    if (left && left !== practiceId) changeRecord((own) => ({ ...own, previousWorkflowId: left }));
+  }
+  // The lesson may also be opened from the list of projects.
+  canvas.subscribe(({ workflowId }, before) => {
+    if (isPracticing()) noteWayBack(before.workflowId, workflowId);
+  });
+
   const hasUnsavedWork = (practiceId: string | undefined) => {
     const { workflowId } = canvas.getState();
     const isPractice = practiceId && workflowId === practiceId;
@@ -80,8 +89,7 @@ export function createPracticeCanvas(
     const isSaved = !hasUnsavedWork(known) || (await project.save());
     if (!isSameAccount()) return;
     if (!isSaved) return fail(SAVE_FIRST);
-    const left = canvas.getState().workflowId;
-    if (left && left !== known) changeRecord((own) => ({ ...own, previousWorkflowId: left }));
+    noteWayBack(canvas.getState().workflowId, known);
 
     if (!isRestart && known && status !== 'completed') {
       const canContinue = await reopen(known);

@@ -65,6 +65,19 @@ test('the lesson has a canvas of its own, and the way out leads back to the work
   expect(progress().currentStepId).toBe(steps[1]);
 });
 
+test('the way out of a lesson that was opened as a project leads back as well', async () => {
+  const { guide, canvas, project, draw } = await openWindow();
+  await guide.startTutorial();
+  draw('practice');
+  await project.save();
+  const lesson = canvas.getState().workflowId ?? '';
+  await project.startNew();
+  draw('work');
+  await project.open(lesson);
+  await guide.exitTutorial();
+  expect(canvas.getState().nodes).toMatchObject([{ id: 'work' }]);
+});
+
 test('nothing is replaced that can’t be saved', async () => {
   const { guide, canvas, draw, tell, library } = await openWindow();
   draw('work');
