@@ -99,6 +99,20 @@ test('agents find the canvas again after a crash of the process that they talk t
   ).toMatchObject({ ok: true });
 });
 
+test('an agent opens another project while a cursor rests in a field, but not while somebody writes', async () => {
+  const { window } = running.application;
+  const call = await connectAgent('codex-boat');
+  const createProject = async () =>
+    call('createProject', { workflowId: (await call('getCanvas')).workflowId, title: 'Kites' });
+  await window.getByTestId('ask-morly-button').click();
+  await window.locator('[data-testid=new-agent-prompt-input]:focus').waitFor();
+  expect(await createProject()).toMatchObject({ ok: true });
+  await window.keyboard.type('A kite');
+  expect((await createProject()).error).toContain('The user is writing');
+  await window.getByTestId('new-agent-prompt-input').fill('');
+  await window.getByTestId('new-agent-close').click();
+});
+
 test('an agent makes a film on the canvas on which a person and the assistant work', async () => {
   const { window } = running.application;
   const call = await connectAgent('codex-boat');

@@ -58,20 +58,14 @@ document.addEventListener(
   { capture: true },
 );
 
-const hasJustTyped = () =>
+/** A field keeps the focus while the person does something else, so only typing counts. */
+export const isPersonWriting = () =>
   lastTyped !== undefined && performance.now() - lastTyped.at < LOOKS_FOR_WORDS_MS;
 
 function findUnfinishedNodeId() {
-  const isUnfinished = hasJustTyped() && lastTyped?.target === document.activeElement;
+  const isUnfinished = isPersonWriting() && lastTyped?.target === document.activeElement;
   return isUnfinished ? findWrittenNodeId() : undefined;
 }
-
-/**
- * Whether the person is writing something. A field keeps the focus while they talk to another agent in
- * its own window.
- */
-export const isPersonWriting = () =>
-  hasJustTyped() || (document.hasFocus() && isTextEntryTarget(document.activeElement));
 
 /** As the person reads it on the node's card. */
 function findRefusal(node: WorkflowNode) {
