@@ -394,10 +394,12 @@ test('what has got its result while the menu was open is not generated again', a
     makeNode('old', 'Image', { ...made, generationSettledAt: shownAt - 1000 }),
     makeNode('new', 'Image', { ...made, generationSettledAt: shownAt + 500 }),
     makeNode('failed', 'Image', { ...card, generationSettledAt: shownAt + 500 }),
+    // It was made before the clock was set back.
+    makeNode('ahead', 'Image', { ...made, generationSettledAt: shownAt + 3_600_000 }),
   );
-  generateSelection.run({ nodeIds: ['old', 'new', 'failed'], shownAt });
+  generateSelection.run({ nodeIds: ['old', 'new', 'failed', 'ahead'], shownAt });
   await settled();
-  expect(requests.map(({ nodeId }) => nodeId).sort()).toEqual(['failed', 'old']);
+  expect(requests.map(({ nodeId }) => nodeId).sort()).toEqual(['ahead', 'failed', 'old']);
 });
 
 test('a card that was put aside is generated with the model that its inputs want by now', async () => {

@@ -43,7 +43,9 @@ export const describeTheirCost = ({ nodeIds }: ActionContext) => describeCost(fi
 /** Whether the node has got its result since, so that nobody meant to generate it again. */
 function hasNewResult(id: string, since = Number.POSITIVE_INFINITY) {
   const { status, generationSettledAt = 0 } = canvas.getNode(id) ?? {};
-  return status === 'success' && generationSettledAt > since;
+  // After the clock was set back, earlier results lie in the future.
+  const isNew = generationSettledAt > since && generationSettledAt <= Date.now();
+  return status === 'success' && isNew;
 }
 
 /** Generates all selected nodes again, each one after the nodes that feed it. */
