@@ -550,6 +550,31 @@ test.each(['A fox in the snow', '+1 fox', '=1 fox', '- a fox'])(
   },
 );
 
+test('a text that begins with an accent key has its first letter', async () => {
+  await add('text', 300, 200);
+  const keyboard = await page.context().newCDPSession(page);
+  await keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: 'Dead', code: 'Quote' });
+  await page.keyboard.insertText('É');
+  await page.keyboard.type('tude');
+  expect(await nodes()).toMatchObject([{ prompt: 'Étude' }]);
+});
+
+test('the marked letters of a name stay in it, however far the pointer is dragged', async () => {
+  await add('image', 400, 300);
+  await page.getByTestId('node-title').dblclick();
+  const name = page.locator('input:focus');
+  await name.fill('Harbour at dawn');
+  const { x, y, height } = (await name.boundingBox())!;
+  const word = [x + 15, y + height / 2] as const;
+  await page.mouse.dblclick(...word);
+  await page.mouse.down();
+  await page.mouse.move(word[0] + 40, word[1] + 60, { steps: 5 });
+  await page.mouse.move(1200, 700, { steps: 5 });
+  await page.mouse.up();
+  expect(await nodes()).toHaveLength(1);
+  expect(await name.inputValue()).toBe('Harbour at dawn');
+});
+
 test('a pasted text gets a card of its own, also while a new one is selected', async () => {
   await add('text', 300, 200);
   await paste('text/plain', 'A fox');

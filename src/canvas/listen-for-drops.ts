@@ -57,6 +57,11 @@ export function listenForDrops(surface: HTMLElement) {
   const onLeave = ({ relatedTarget }: DragEvent) => {
     if (!relatedTarget) show();
   };
+  // The browser would carry the marked letters of a name onto the canvas.
+  const onDragStart = (event: DragEvent) => {
+    if (event.target instanceof HTMLInputElement) event.preventDefault();
+  };
+  window.addEventListener('dragstart', onDragStart, { signal });
   window.addEventListener('dragover', onDrag, { signal });
   window.addEventListener('drop', onDrop, { signal });
   window.addEventListener('dragleave', onLeave, { signal });

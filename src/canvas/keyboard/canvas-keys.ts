@@ -107,8 +107,10 @@ function handleOnCard(event: KeyboardEvent<HTMLElement>) {
   const isModified = event.ctrlKey || event.metaKey;
   if (arrow && isModified) return goTowards(arrow, id, shiftKey);
   if (isModified) return false;
+  // An accent key, which waits for its letter, is called "Dead".
+  const isLetter = key.length === 1 || key === 'Dead';
   // The field that opens receives this key press, so that no letter is lost.
-  if (id && key.length === 1 && (writeText(id, event) || beginPrompt(id, key))) return false;
+  if (id && isLetter && (writeText(id, event) || beginPrompt(id, key))) return false;
   if (arrow) move(arrow, id, event);
   else if (key === '+' || key === '=') zoom(ZOOM_STEP);
   else if (key === '-') zoom(1 / ZOOM_STEP);
