@@ -251,20 +251,18 @@ function arrange(
   alignment: GroupAlignment,
 ): CanvasDocument {
   const wanted = new Set(ids);
-  // They lay side by side at their whole size, off what some of them were made narrower for.
-  const members = document.nodes
-    .filter(({ id }) => wanted.has(id))
-    .map((node) => ({ ...node, fittedWidth: undefined }));
+  const members = document.nodes.filter(({ id }) => wanted.has(id));
   if (members.length === 0) return document;
   const places = arrangeNodes(members, alignment, indexNodes(document.nodes));
-  const arranged = members.map((node) => ({ ...node, ...places.get(node.id) }));
+  const whole = { fittedWidth: undefined };
+  const arranged = members.map((node) => ({ ...node, ...places.get(node.id), ...whole }));
   const others = document.nodes.filter(({ id }) => !wanted.has(id));
   const placed = indexNodes(placeNearby(arranged, others));
   return withNodes(
     document,
     mapNodes(document.nodes, wanted, ({ id }) => {
       const { x, y } = placed.get(id)!;
-      return { x, y, fittedWidth: undefined };
+      return { x, y, ...whole };
     }),
   );
 }

@@ -44,6 +44,22 @@ test('it is as wide as before once its reason has gone', () => {
   expect(follow([tall, below], [tall, { ...below, y: 200 }])).toEqual([160, 160]);
 });
 
+test('a card that gets its result back by undo still covers nothing', () => {
+  const tall = { ...card, ...UPRIGHT };
+  const narrow = { ...tall, fittedWidth: 160 };
+  expect(fitCards([tall, below], [narrow, below])[0]?.fittedWidth).toBe(160);
+});
+
+test('narrow cards keep their order in a row', () => {
+  const narrow = [at(0, 0), at(424, 0)].map((node) => ({ ...node, ...UPRIGHT, fittedWidth: 160 }));
+  const nodes = [...narrow, at(0, 368), at(424, 368)];
+  const ids = nodes.map(({ id }) => id);
+  const arranged = applyChanges({ ...EMPTY_DOCUMENT, nodes }, [
+    { kind: 'arrange', ids, alignment: 'row' },
+  ]);
+  expect(arranged.nodes.toSorted((a, b) => a.x - b.x).map(({ id }) => id)).toEqual(ids);
+});
+
 test('a copy is as narrow as the card only with what lies below it', () => {
   const narrow = { ...card, ...UPRIGHT, fittedWidth: 160 };
   const widths = (...nodes: WorkflowNode[]) =>

@@ -55,7 +55,8 @@ function fitCard(node: WorkflowNode, last: WorkflowNode | undefined, index: Node
     wholeBefore?.left === whole.left &&
     wholeBefore.top === whole.top &&
     wholeBefore.bottom < whole.bottom;
-  if (!isTaller && node.fittedWidth === undefined) return undefined;
+  const fittedWidth = node.fittedWidth ?? last?.fittedWidth;
+  if (!isTaller && fittedWidth === undefined) return undefined;
   // What the card has covered before was laid there by somebody.
   const start = isTaller && last ? getNodeBox(last, index).bottom : whole.top + 1;
   const tops = [...index.values()]
@@ -66,7 +67,7 @@ function fitCard(node: WorkflowNode, last: WorkflowNode | undefined, index: Node
   // Zoomed out, the name of the card below is taller.
   const share = (Math.min(...tops) - CARD_GAP - whole.top) / (whole.bottom - whole.top);
   const fitting = Math.floor((whole.right - whole.left) * share);
-  const least = isTaller ? LEAST_FITTED_WIDTH : (node.fittedWidth ?? LEAST_FITTED_WIDTH);
+  const least = isTaller ? LEAST_FITTED_WIDTH : (fittedWidth ?? LEAST_FITTED_WIDTH);
   return Math.max(least, fitting);
 }
 

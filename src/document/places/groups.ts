@@ -32,8 +32,10 @@ export function arrangeNodes(
   nodes: NodeIndex,
 ): Map<string, { x: number; y: number }> {
   const ordered = inReadingOrder(members, nodes).map((node) => {
-    const box = getNodeBox(node, nodes);
-    const height = box.bottom - box.top + getRoomBelow(node);
+    // They lie side by side at their whole size, off what some of them were made narrower for.
+    const whole = { ...node, fittedWidth: undefined };
+    const box = getNodeBox(whole, nodes);
+    const height = box.bottom - box.top + getRoomBelow(whole);
     return { id: node.id, width: box.right - box.left, height };
   });
   const columns = columnsFor(alignment, ordered.length);
@@ -48,7 +50,7 @@ export function arrangeNodes(
     const row = ordered.slice(start, start + columns);
     let x = left;
     for (const [column, item] of row.entries()) {
-      places.set(item.id, { x, y });
+      places.set(item.id, { x: Math.round(x), y: Math.round(y) });
       x += (widths[column] ?? 0) + CARD_GAP;
     }
     y += Math.max(...row.map(({ height }) => height)) + CARD_GAP;
