@@ -178,6 +178,11 @@ test('several new cards are in sight with the upright pictures that they will ge
   const { y, width } = (await back.boundingBox())!;
   const { height } = (await find('new-agent-panel').boundingBox())!;
   expect(y + (width * 16) / 9).toBeLessThan(height);
+
+  // The others stand above them.
+  const { mouse } = running.application.window;
+  await mouse.move(600, 500);
+  await mouse.wheel(0, -400);
 });
 
 const makeLake = {

@@ -5,7 +5,8 @@ import { chooseSeeds, createRandom, type Random } from '../../tests/kit/random.t
 import { expectValidCanvas } from '../../tests/kit/valid-canvas.ts';
 import { connectNodes, disconnectNodes } from '../document/changes/connecting.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
-import { centreNodesOn, remapPastedNodes } from '../document/files/pasted-nodes.ts';
+import { remapPastedNodes } from '../document/files/pasted-nodes.ts';
+import { centreNodesOn } from '../document/places/place-nodes.ts';
 import { canvas } from '../document/store.ts';
 import { duplicate, duplicateWithResults } from './actions/duplicate.ts';
 import { alignNodes, groupNodes, renameGroup, ungroupNodes } from './actions/group.ts';

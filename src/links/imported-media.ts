@@ -2,7 +2,7 @@ import type { LinkImportResult } from '../../shared/link-downloads.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { CanvasChange, CanvasDocument } from '../document/document.ts';
 import { getNodeWidth } from '../document/places/node-size.ts';
-import { placeNearby } from '../document/places/place-nodes.ts';
+import { placeAfter } from '../document/places/place-nodes.ts';
 import { measurePicture } from '../generation/measure-results.ts';
 import { createUploadedNode } from '../generation/uploaded-nodes.ts';
 
@@ -36,13 +36,14 @@ export function replaceLink(
   const { x, y, parentIds, groupId, customWidth, calloutCode } = link;
   const kept = { id, x, y, parentIds, groupId, customWidth, calloutCode };
   const there = nodes.map((node) => (node === link ? { ...first, ...kept } : node));
-  let left = x + getNodeWidth({ ...first, customWidth });
+  let left = 0;
   const row = others.map((node) => {
-    const placed = { ...node, x: left + SPACE_BETWEEN, y };
-    left = placed.x + getNodeWidth(node);
+    const placed = { ...node, x: left, y };
+    left += getNodeWidth(node) + SPACE_BETWEEN;
     return placed;
   });
-  const added = row.length > 0 ? placeNearby(row, there) : [];
+  const gap = SPACE_BETWEEN;
+  const added = row.length > 0 ? placeAfter(row, there, { ...first, ...kept }, { gap }) : [];
   return [
     { kind: 'replace', nodes: there },
     { kind: 'add', nodes: added },

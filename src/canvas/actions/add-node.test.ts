@@ -11,6 +11,10 @@ import { rememberLastModelForType, resetSessionModelMemory } from '../../models/
 import { useProviderStatuses } from '../../providers/provider-status.ts';
 import { addNode } from './add-node.ts';
 
+vi.mock('../surface/surface-element.ts', () => ({
+  visibleArea: () => ({ left: 0, top: 0, right: 1200, bottom: 800 }),
+  middleOfView: () => ({ x: 600, y: 400 }),
+}));
 vi.mock('../view/focus.ts', () => ({ isInSight: () => true, revealNewNodes: vi.fn() }));
 
 beforeEach(resetSessionModelMemory);

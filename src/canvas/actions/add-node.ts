@@ -7,8 +7,10 @@ import { connectNodes } from '../../document/changes/connecting.ts';
 import { withRepairedSettings } from '../../document/changes/find-repair.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { getNodeFeed } from '../../document/inputs/node-feed.ts';
-import { besideSource, createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
+import { createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
 import { indexNodes } from '../../document/node-index.ts';
+import { placeAfter, placeAtPoint } from '../../document/places/place-nodes.ts';
+import { toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { forgetUsualModel } from '../../models/start-model.ts';
@@ -16,7 +18,7 @@ import { lastCardId } from '../focus/last-card.ts';
 import { requestPromptFocus } from '../focus/prompt-cursor.ts';
 import { middleOfView } from '../surface/surface-element.ts';
 import { revealNewNodes } from '../view/focus.ts';
-import { inFreeSight, placeNewNode } from '../view/put-on-canvas.ts';
+import { inFreeSight, placeNewNode, whatIsSeen } from '../view/put-on-canvas.ts';
 import type { ActionContext, CanvasAction } from './action.ts';
 
 /**
@@ -65,10 +67,11 @@ function planNode(
   if (!side) {
     const given = { ...createNodeAt(type, point ?? middleOfView(), viewport), ...fields };
     const before = canvas.getNode(lastCardId() ?? '');
-    const beside = before && { ...given, ...besideSource(given, before, true) };
     const placeByItself = () =>
-      beside ? placeNewNode(beside) : (inFreeSight([given])[0] ?? given);
-    const node = point ? placeNewNode(given, point) : placeByItself();
+      before ? placeAfter([given], nodes, before, whatIsSeen()) : inFreeSight([given]);
+    const [node = given] = point
+      ? placeAtPoint([given], nodes, toCanvas(point, viewport))
+      : placeByItself();
     return { node, connect: () => [] };
   }
   const source = canvas.getNode(nodeIds[0] ?? '');
@@ -76,7 +79,7 @@ function planNode(
   const created = createConnectedNode(type, source, { side, dropPoint: point }, viewport).node;
   // While it is placed it has its source, which gives a trimmed clip its shape.
   const given = { ...(side === 'right' ? withModelFor(nodeIds, created) : created), ...fields };
-  const { x, y } = placeNewNode(inShapeOfResult(given), point);
+  const { x, y } = placeNewNode(inShapeOfResult(given), source, { point, side });
   const node = { ...given, x, y, parentIds: [] };
   const all = [...nodes, node];
   return {

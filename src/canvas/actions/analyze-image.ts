@@ -36,7 +36,7 @@ export const analyzeImage: CanvasAction = {
       textMode: 'editing',
       status: 'loading',
     });
-    const text = placeNewNode(node, context.point);
+    const text = placeNewNode(node, source, { point: context.point });
     canvas.edit({ kind: 'add', nodes: [text] });
     canvas.select([text.id]);
     revealNewNodes([text], [source]);

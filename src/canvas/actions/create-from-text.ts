@@ -20,7 +20,7 @@ export function createFromText(
   const { viewport } = canvas.getState();
   const { node } = createConnectedNode(type, source, { side: 'right' }, viewport);
   const place = { x: source.x + DISTANCE, y: source.y };
-  const grown = placeNewNode({ ...node, ...place, prompt: source.prompt });
+  const grown = placeNewNode({ ...node, ...place, prompt: source.prompt }, source);
   canvas.edit([
     { kind: 'patch', id: source.id, patch: { textMode: 'editing', ...linkOf(node.id) } },
     { kind: 'add', nodes: [grown] },

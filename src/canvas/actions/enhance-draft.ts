@@ -37,7 +37,7 @@ export const enhanceDraft: CanvasAction = {
       videoMode: 'draft-enhance',
       resolution: '720p',
     });
-    putOnCanvas({ kind: 'add', nodes: [placeNewNode(node)] });
+    putOnCanvas({ kind: 'add', nodes: [placeNewNode(node, draft)] });
     generateNodes([node.id]);
   },
 };

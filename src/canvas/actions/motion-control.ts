@@ -38,7 +38,7 @@ export const motionControl: CanvasAction = {
       title: 'Motion Control',
       videoMode: 'reference',
     });
-    const video = placeNewNode(node, point);
+    const video = placeNewNode(node, source, { point });
     const blank = createNodeAt('Image', { x: 0, y: 0 }, viewport);
     const below = {
       ...blank,

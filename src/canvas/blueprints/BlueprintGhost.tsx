@@ -1,9 +1,9 @@
 import { useEffect, useMemo, useState } from 'react';
 import { createPortal } from 'react-dom';
 import type { Blueprint } from '../../document/files/blueprints.ts';
-import { centreNodesOn } from '../../document/files/pasted-nodes.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox } from '../../document/places/node-size.ts';
+import { centreNodesOn } from '../../document/places/place-nodes.ts';
 import { type CanvasPoint, type ScreenPoint, toCanvas } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';

@@ -1,6 +1,6 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { centreNodesOn, remapPastedNodes } from '../../document/files/pasted-nodes.ts';
-import { placeAtPoint } from '../../document/places/place-nodes.ts';
+import { remapPastedNodes } from '../../document/files/pasted-nodes.ts';
+import { centreNodesOn, placeAtPoint } from '../../document/places/place-nodes.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { createNodeForText } from '../../links/index.ts';

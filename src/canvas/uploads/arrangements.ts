@@ -1,9 +1,15 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { besideSource } from '../../document/node-factory.ts';
+import { indexNodes } from '../../document/node-index.ts';
 import { placeInRows } from '../../document/places/place-in-rows.ts';
-import { placeAtPoint, placeNearby } from '../../document/places/place-nodes.ts';
+import {
+  placeAtPoint,
+  placeInputs,
+  placeNearby,
+  stackNodes,
+} from '../../document/places/place-nodes.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
-import { inFreeSight, othersThan, whatIsSeen } from '../view/put-on-canvas.ts';
+import { goOnInSight, othersThan, whatIsSeen } from '../view/put-on-canvas.ts';
 import { arrangeInGrid } from './upload-grid.ts';
 
 /** Places new nodes on the canvas. It is asked again when their sizes are known. */
@@ -29,18 +35,17 @@ export const inGridAt =
 
 /** For what nobody has chosen a place for. */
 export function inRowsInSight(): Arrangement {
-  const seen = whatIsSeen();
-  return (nodes) => inFreeSight(placeInRows(nodes, seen.middle, seen.visible), seen);
+  const { middle, visible } = whatIsSeen();
+  const place = goOnInSight();
+  return (nodes) => place(placeInRows(nodes, middle, visible));
 }
 
-/** For what belongs to a card: stacked on its left, where its inputs stand. */
+/** For the inputs of a card: in a column on its left. */
 export const stackedBeside =
   (card: WorkflowNode): Arrangement =>
   (added) => {
-    const placed: WorkflowNode[] = [];
-    for (const node of added) {
-      const beside = { ...node, ...besideSource(node, card, false) };
-      placed.push(...placeNearby([beside], [...othersThan(added), ...placed]));
-    }
-    return placed;
+    const others = othersThan(added);
+    const corners = added.map((node) => besideSource(node, card, false));
+    const x = Math.min(...corners.map((corner) => corner.x));
+    return placeInputs(card, stackNodes(added, { x, y: card.y }, indexNodes(added)), others);
   };

@@ -11,6 +11,10 @@ import { pictureToEdit, saveEditedImage } from './edited-pictures.ts';
 
 vi.mock('../../ui/alerts.tsx', () => ({ showNote: vi.fn() }));
 vi.mock('../view/focus.ts', () => ({ revealNewNodes() {} }));
+vi.mock('../surface/surface-element.ts', () => ({
+  visibleArea: () => ({ left: 0, top: 0, right: 1200, bottom: 800 }),
+  middleOfView: () => ({ x: 600, y: 400 }),
+}));
 vi.mock('../../generation/uploaded-nodes.ts', () => ({
   saveImageDataUrlAsNode: vi.fn(async ({ dataUrl, prompt }) => ({
     ...createBlankNode('Image', 0, 0),

@@ -3,14 +3,14 @@ import { watchAccount } from '../../backend/kept-for-account.ts';
 import { overwritePicture } from '../../document/changes/overwrite-picture.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { getNodeBox, getNodeWidth } from '../../document/places/node-size.ts';
-import { placeNearby } from '../../document/places/place-nodes.ts';
+import { placeMadeFrom } from '../../document/places/place-nodes.ts';
 import { findPicture } from '../../document/results/node-media.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { saveImageDataUrlAsNode } from '../../generation/uploaded-nodes.ts';
 import { showNote } from '../../ui/alerts.tsx';
 import type { EditedPicture } from '../../ui/open-view.ts';
-import { putOnCanvas } from '../view/put-on-canvas.ts';
+import { putOnCanvas, whatIsSeen } from '../view/put-on-canvas.ts';
 
 export function pictureToEdit(nodeId: string): EditedPicture | undefined {
   const node = canvas.getNode(nodeId);
@@ -79,7 +79,7 @@ function overwrite(source: WorkflowNode, imageUrl: string, picture: SavedNode) {
   canvas.edit({ kind: 'patch', id, patch });
 }
 
-/** Places new nodes in a row on the right of their original. */
+/** Places new nodes in a row beside their original, after those that were made from it before. */
 function place(source: WorkflowNode, pictures: readonly SavedNode[]) {
   const { nodes } = canvas.getState();
   const index = indexNodes(nodes);
@@ -91,6 +91,6 @@ function place(source: WorkflowNode, pictures: readonly SavedNode[]) {
     left += getNodeWidth(node, beside) + SPACE_BETWEEN;
     return node;
   });
-  putOnCanvas({ kind: 'add', nodes: placeNearby(row, nodes) });
+  putOnCanvas({ kind: 'add', nodes: placeMadeFrom(beside, row, nodes, whatIsSeen().visible) });
   return row[0]?.id;
 }

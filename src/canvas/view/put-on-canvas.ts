@@ -1,17 +1,18 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { CanvasChange } from '../../document/document.ts';
-import { centreNodesOn } from '../../document/files/pasted-nodes.ts';
 import {
+  placeAfter,
   placeAtPoint,
+  placeInputs,
   placeInSight,
-  placeNearby,
+  placeMadeFrom,
   type Sight,
 } from '../../document/places/place-nodes.ts';
 import { type ScreenPoint, toCanvas, toCanvasBox } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { middleOfView, visibleArea } from '../surface/surface-element.ts';
 import { flightTarget } from './fly-to.ts';
-import { revealNewNodes } from './focus.ts';
+import { isInSight, revealNewNodes } from './focus.ts';
 import { hasPromptPanel, PANEL_HEIGHT } from './prompt-panel.ts';
 
 /** Adds nodes where they are, selects them, and brings them into view. */
@@ -21,12 +22,23 @@ export function putOnCanvas(change: Extract<CanvasChange, { kind: 'add' | 'add-c
   revealNewNodes(change.nodes);
 }
 
-/** The new node where somebody has pointed, or else in the nearest room to where it stands. */
-export function placeNewNode(node: WorkflowNode, point?: ScreenPoint): WorkflowNode {
+/**
+ * A new node that stands beside a card: where somebody has pointed, or else after what stands there already. It is made
+ * from the card, or is an input of it on its left.
+ */
+export function placeNewNode(
+  node: WorkflowNode,
+  card: WorkflowNode,
+  { point, side = 'right' }: { point?: ScreenPoint | undefined; side?: 'left' | 'right' } = {},
+): WorkflowNode {
   const { nodes, viewport } = canvas.getState();
+  const placeBeside = () =>
+    side === 'right'
+      ? placeMadeFrom(card, [node], nodes, whatIsSeen().visible)
+      : placeInputs(card, [node], nodes);
   const [placed = node] = point
     ? placeAtPoint([node], nodes, toCanvas(point, viewport))
-    : placeNearby([node], nodes);
+    : placeBeside();
   return placed;
 }
 
@@ -50,14 +62,25 @@ export function whatIsSeen(): Sight {
   };
 }
 
-/** The nodes in free room near the middle of the view, where nobody has chosen a place for them. */
-export function inFreeSight(nodes: readonly WorkflowNode[], seen = whatIsSeen()) {
-  const hasPanel = nodes.length === 1 && nodes.every(hasPromptPanel);
-  return placeInSight(centreNodesOn(nodes, seen.middle), othersThan(nodes), {
-    visible: seen.visible,
-    panelHeight: hasPanel ? seen.panelHeight : 0,
-  });
+/** The cards that were placed without anybody choosing their place, in that order. Some may be gone by now. */
+const placedIds = new Set<string>();
+
+/** Places nodes where nobody has chosen a place for them: after the last one of that kind while it is in sight. */
+export function goOnInSight() {
+  const sight = whatIsSeen();
+  const last = canvas.getNodes([...placedIds]).at(-1);
+  const isSeries = last && isInSight([last]);
+  return (nodes: readonly WorkflowNode[]) => {
+    for (const { id } of nodes) placedIds.add(id);
+    const others = othersThan(nodes);
+    const hasPanel = nodes.length === 1 && nodes.every(hasPromptPanel);
+    return isSeries
+      ? placeAfter(nodes, others, last, sight)
+      : placeInSight(nodes, others, { ...sight, panelHeight: hasPanel ? sight.panelHeight : 0 });
+  };
 }
+
+export const inFreeSight = (nodes: readonly WorkflowNode[]) => goOnInSight()(nodes);
 
 /** The nodes on the canvas, without those that are being placed. */
 export function othersThan(placed: readonly WorkflowNode[]) {

@@ -1,9 +1,10 @@
 import type { BlueprintDocument } from '../../../shared/library-documents.ts';
 import type { WorkflowGroup, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { copyWithResults } from '../changes/duplicate.ts';
+import { centreNodesOn } from '../places/place-nodes.ts';
 import type { CanvasPoint } from '../places/points.ts';
 import { shownPicture } from '../results/shown-picture.ts';
-import { centreNodesOn, remapPastedNodes, replaceLinkedIds } from './pasted-nodes.ts';
+import { remapPastedNodes, replaceLinkedIds } from './pasted-nodes.ts';
 import { readDocument } from './read-document.ts';
 
 export const UNNAMED_BLUEPRINT = 'Untitled Blueprint';

@@ -1,10 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { copyWithResults } from '../changes/duplicate.ts';
 import { createNodeId } from '../node-id.ts';
-import { indexNodes } from '../node-index.ts';
 import { fitCards } from '../places/fit-cards.ts';
-import { getNodesBounds } from '../places/node-size.ts';
-import type { CanvasPoint } from '../places/points.ts';
 
 /**
  * Copies of nodes for pasting, with new ids. They keep the connections between them, but none to other
@@ -45,12 +42,4 @@ export function replaceLinkedIds(node: WorkflowNode, nameOf: (id: string) => str
     ...Object.fromEntries(present),
     parentIds: node.parentIds.flatMap((id) => newIdOf(id) ?? []),
   };
-}
-
-/** Moves the nodes together, so that their middle is at this point. */
-export function centreNodesOn(nodes: readonly WorkflowNode[], { x, y }: CanvasPoint) {
-  const { left, top, right, bottom } = getNodesBounds(nodes, indexNodes(nodes));
-  // Between two pixels, cards would be drawn blurred.
-  const [dx, dy] = [Math.round(x - (left + right) / 2), Math.round(y - (top + bottom) / 2)];
-  return nodes.map((node) => ({ ...node, x: node.x + dx, y: node.y + dy }));
 }

@@ -18,11 +18,6 @@ const EVERYWHERE: Box = {
   bottom: Number.POSITIVE_INFINITY,
 };
 
-/** People look for what is new to the right and below, so a place above or on the left has to be nearer. */
-const BACKWARDS = 1.2;
-const lengthOf = ({ dx, dy }: Way) =>
-  Math.hypot(dx < 0 ? dx * BACKWARDS : dx, dy < 0 ? dy * BACKWARDS : dy);
-
 /**
  * The shortest way that brings a box to a place in this area where it covers none of the others. Undefined if
  * there is none. It stays where it is unless another is nearer beside it than `leastGap`.
@@ -49,15 +44,15 @@ export function findRoom(
   const edges = new Set(blocked.flatMap(({ left, right }) => [right, left]));
   const columns = [straight, ...edges]
     .filter((dx) => dx >= limits.left && dx <= limits.right)
-    .sort((a, b) => lengthOf({ dx: a, dy: 0 }) - lengthOf({ dx: b, dy: 0 }));
+    .sort((a, b) => Math.abs(a) - Math.abs(b));
   const start = clamp(0, limits.top, limits.bottom);
   let nearest: Way | undefined;
   let least = Number.POSITIVE_INFINITY;
   for (const dx of columns) {
-    if (lengthOf({ dx, dy: 0 }) >= least) break;
+    if (Math.abs(dx) >= least) break;
     const inColumn = blocked.filter(({ left, right }) => dx > left && dx < right);
     for (const dy of [wayDown(start, inColumn), wayUp(start, inColumn)]) {
-      const length = lengthOf({ dx, dy });
+      const length = Math.hypot(dx, dy);
       if (dy < limits.top || dy > limits.bottom || length >= least) continue;
       least = length;
       nearest = { dx, dy };

@@ -2,7 +2,14 @@ import { expect, test } from 'vitest';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
 import { getNodeHeight } from './node-size.ts';
-import { placeAtPoint, placeInSight, placeNearby } from './place-nodes.ts';
+import {
+  placeAfter,
+  placeAtPoint,
+  placeInputs,
+  placeInSight,
+  placeMadeFrom,
+  placeNearby,
+} from './place-nodes.ts';
 
 /** A card 400 wide and 300 high. The gap around cards is 48. */
 const at = (x: number, y: number, fields: Partial<WorkflowNode> = {}) =>
@@ -19,9 +26,9 @@ test.each([
   [
     'in a group, though between its cards',
     [at(-600, 0, { groupId: 'g' }), at(600, 0, { groupId: 'g' })],
-    [0, 376],
+    [0, -373],
   ],
-])('where the application chooses, a place that is %s', (_what, others, place) => {
+])('what keeps off other cards, a place that is %s', (_what, others, place) => {
   expect(placesOf(placeNearby([at(0, 0)], others))).toEqual([place]);
 });
 
@@ -81,8 +88,53 @@ test.each([
   ['with its panel', [at(0, 348)], [0, -200]],
   ['if need be without its panel', [filled(-500, 452), filled(348, 452)], [0, 0]],
   ['or else out of sight', [filled(-500, 1300)], [0, 848]],
-  ['or else where the view moves least', [filled(-500, 1300, 1500)], [948, 0]],
-])('what nobody has chosen a place for goes where it is seen, %s', (_, others, place) => {
-  const placed = placeInSight([at(0, 0)], others, { visible, panelHeight: 200 });
+])('what belongs to no other card goes where it is seen, %s', (_, others, place) => {
+  // Two more cards have room on its right.
+  const middle = { x: 200 + 448, y: 150 };
+  const placed = placeInSight([at(50, 60)], others, { visible, middle, panelHeight: 200 });
   expect(placesOf(placed)).toEqual([place]);
+});
+
+test.each([
+  ['right of the last one', -600, [], [296, 0]],
+  ['below the first one, where the next card ends the line', -600, [at(400, 0)], [-600, 348]],
+  ['below the first one, where the window ends the line', 0, [], [0, 348]],
+  ['right of there, where another card is below', 0, [at(-100, 400)], [348, 348]],
+])('what belongs together goes on %s', (_, x, others, place) => {
+  const series = [at(x, 0), at(x + 448, 0)];
+  const placed = placeAfter([at(5, 5)], [...series, ...others], series[1]!, { visible });
+  expect(placesOf(placed)).toEqual([place]);
+});
+
+const made = (x: number, y: number, ...parentIds: string[]) => at(x, y, { parentIds });
+test.each([
+  ['beside it', [], [500, 0]],
+  ['after what was made from it before', [made(500, 0, '0 0'), made(948, 0, '0 0')], [500, 348]],
+  ['below it, if it stands in a row', [at(424, 0)], [0, 348]],
+  ['beside it, if the last one was taken elsewhere', [made(500, 3000, '0 0')], [500, 0]],
+])('what is made from a card stands %s', (_, others, place) => {
+  const source = at(0, 0);
+  const placed = placeMadeFrom(source, [made(500, 0, '0 0')], [source, ...others], visible);
+  expect(placesOf(placed)).toEqual([place]);
+});
+
+test('what is made from each card of a row stands below its own, also at the end of the row', () => {
+  const row = [at(0, 0), at(424, 0), at(848, 0)];
+  const results: WorkflowNode[] = [];
+  for (const source of row) {
+    const node = made(source.x + 500, 0, source.id);
+    results.push(...placeMadeFrom(source, [node], [...row, ...results]));
+  }
+  expect(placesOf(results)).toEqual(row.map(({ x }) => [x, 348]));
+});
+
+test('inputs stand in a column, in their order', () => {
+  const first = at(-500, 0);
+  const card = at(0, 0, { parentIds: [first.id] });
+  const column = [at(-500, 0), at(-500, 348)];
+  expect(placesOf(placeInputs(card, column, [card]))).toEqual(placesOf(column));
+  expect(placesOf(placeInputs(card, column, [card, first]))).toEqual([
+    [-500, 348],
+    [-500, 696],
+  ]);
 });

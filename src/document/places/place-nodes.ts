@@ -2,13 +2,30 @@ import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { CARD_GAP, findRoom } from './find-room.ts';
 import { frameAround } from './groups.ts';
-import { getNodeBox, getNodesBounds, getRoomBelow } from './node-size.ts';
-import type { Box, CanvasPoint } from './points.ts';
+import { getNodeBox, getNodesBounds, getRoomBelow, NODE_GAP } from './node-size.ts';
+import { type Box, boxesMeet, type CanvasPoint } from './points.ts';
+import { areInOneRow } from './reading-order.ts';
+
+/*
+ * Where new cards stand:
+ *
+ * What somebody puts down stays there (`placeAtPoint`). All else goes on in reading order: right of the last card that
+ * it belongs to, on its very line. Where the window or the next card ends the line, a new one begins below its first
+ * card, or in the nearest room right of there or further down (`placeAfter`, `placeMadeFrom`, `placeInputs`). What
+ * belongs to no other card stands near the middle of what is seen (`placeInSight`).
+ *
+ * Several cards keep their arrangement and move together.
+ */
 
 type Nodes = readonly WorkflowNode[];
 
-// What somebody puts down stays there: `placeAtPoint`. Only where the application itself chooses the place, it
-// looks for room: `placeNearby` and `placeInSight`.
+/** What a person sees of the canvas. */
+export interface Sight {
+  visible: Box;
+  middle: CanvasPoint;
+  /** The height of the panel that opens below the only selected card. */
+  panelHeight: number;
+}
 
 /**
  * The nodes where somebody points. They make way for other cards only as long as they still lie under the
@@ -29,6 +46,119 @@ export function placeAtPoint(nodes: Nodes, others: Nodes, { x, y }: CanvasPoint)
   return moveToRoom(nodes, others, { area: reach }) ?? moveOffSamePlace(nodes, others, STEP);
 }
 
+/** So many cards stand on a line, even if the window is too narrow for them. */
+const LEAST_ON_LINE = 2;
+
+/** The nodes after the last card that they belong to. */
+export function placeAfter(
+  nodes: Nodes,
+  others: Nodes,
+  last: WorkflowNode,
+  { visible, gap = CARD_GAP }: { visible?: Box | undefined; gap?: number } = {},
+): Nodes {
+  const index = indexNodes([...others, ...nodes]);
+  const line = [last];
+  for (let card = cardBefore(last, others, index); card; card = cardBefore(card, others, index))
+    line.push(card);
+  const { left, right, bottom } = getTakenBox(line, index);
+  const next = moveTo(nodes, { x: right + gap, y: last.y });
+  const box = getNodesBounds(next, index);
+  const isInSight = !visible || (box.left >= visible.left && box.right <= visible.right);
+  const isLineFull = line.length >= LEAST_ON_LINE && !isInSight;
+  return (!isLineFull && ifFree(next, others)) || beginLine(nodes, others, { x: left, y: bottom });
+}
+
+/**
+ * Nodes that stand beside the card that they are made from. They go on after what was made from it before. What is made
+ * from the next card of a row goes on in the row below.
+ */
+export function placeMadeFrom(
+  source: WorkflowNode,
+  nodes: Nodes,
+  others: Nodes,
+  visible?: Box,
+): Nodes {
+  const index = indexNodes(others);
+  const { left, bottom } = getTakenBox([source], index);
+  const madeFrom = (card?: WorkflowNode) =>
+    others.filter(({ parentIds }) => card && parentIds.includes(card.id));
+  const beside = ifFree(nodes, others);
+  const made = madeFrom(source);
+  const last = lastNear(source, made, index) ?? (beside ? undefined : made.at(-1));
+  if (last) return placeAfter(nodes, others, last, { visible });
+  const before = cardBefore(source, others, index);
+  const row = madeFrom(before).findLast(({ x }) => x === before?.x);
+  return (
+    (row && ifFree(moveTo(nodes, { x: left, y: row.y }), others)) ??
+    beside ??
+    beginLine(nodes, others, { x: left, y: bottom })
+  );
+}
+
+/** Nodes that stand on the left of the card that uses them. They go on below its other inputs. */
+export function placeInputs(user: WorkflowNode, nodes: Nodes, others: Nodes): Nodes {
+  const index = indexNodes(others);
+  const inputs = others.filter(({ id }) => user.parentIds.includes(id));
+  const last = lastNear(user, inputs, index);
+  if (!last) return ifFree(nodes, others) ?? beginLine(nodes, others, nodes[0]!);
+  return beginLine(nodes, others, { x: last.x, y: getTakenBox([last], index).bottom });
+}
+
+/** The nodes in a column from this point on. */
+export function stackNodes(nodes: Nodes, { x, y }: CanvasPoint, index: NodeIndex): Nodes {
+  let top = y;
+  return nodes.map((node) => {
+    const placed = { ...node, x, y: top };
+    top = getTakenBox([placed], index).bottom + CARD_GAP;
+    return placed;
+  });
+}
+
+/** The card of the same source that stands right before this one in its row. */
+function cardBefore(card: WorkflowNode, nodes: Nodes, index: NodeIndex) {
+  const box = getNodeBox(card, index);
+  return nodes.find((node) => {
+    const other = getNodeBox(node, index);
+    const gap = box.left - other.right;
+    const isBefore = gap >= 0 && gap <= NODE_GAP && areInOneRow(other, box);
+    return isBefore && node.parentIds[0] === card.parentIds[0];
+  });
+}
+
+/** Somebody has taken a card elsewhere if it stands further than this from those that it belongs to. */
+const REACH = 800;
+
+/** The last of these cards that still stands near the first one, or near another of them. */
+function lastNear(first: WorkflowNode, cards: Nodes, index: NodeIndex) {
+  const near = [getNodeBox(first, index)];
+  let last: WorkflowNode | undefined;
+  for (const card of cards) {
+    const { left, top, right, bottom } = getNodeBox(card, index);
+    const reach = {
+      left: left - REACH,
+      top: top - REACH,
+      right: right + REACH,
+      bottom: bottom + REACH,
+    };
+    if (!near.some((box) => boxesMeet(box, reach))) continue;
+    near.push(getNodeBox(card, index));
+    last = card;
+  }
+  return last;
+}
+
+/** The nodes where they are, if that is free. */
+const ifFree = (nodes: Nodes, others: Nodes) =>
+  moveToRoom(nodes, others, { area: getTakenBox(nodes, indexNodes(others)), leastGap });
+
+/** The nodes below this point, or in the nearest room right of there or further down. */
+function beginLine(nodes: Nodes, others: Nodes, { x, y }: CanvasPoint) {
+  const start = moveTo(nodes, { x, y: y + CARD_GAP });
+  const { left, top } = getTakenBox(start, indexNodes([...others, ...start]));
+  const area = { left, top, right: Number.POSITIVE_INFINITY, bottom: Number.POSITIVE_INFINITY };
+  return moveToRoom(start, others, { area, leastGap }) ?? start;
+}
+
 /** Two cards that all but touch look like one. Nobody but the person puts them down like that. */
 const leastGap = CARD_GAP / 2;
 
@@ -36,41 +166,27 @@ const leastGap = CARD_GAP / 2;
 export const placeNearby = (nodes: Nodes, others: Nodes, panelHeight = 0): Nodes =>
   moveToRoom(nodes, others, { panelHeight, leastGap }) ?? nodes;
 
-/** What a person sees of the canvas. */
-export interface Sight {
-  visible: Box;
-  middle: CanvasPoint;
-  /** The height of the panel that opens below the only selected card. */
-  panelHeight: number;
+/** Each of the nodes where it was to stand, or in the nearest room if that place was taken meanwhile. */
+export function keepPlaces(nodes: Nodes, others: Nodes): Nodes {
+  const kept: WorkflowNode[] = [];
+  for (const node of nodes) kept.push(...(moveToRoom([node], [...others, ...kept], {}) ?? [node]));
+  return kept;
 }
-
-/** How far out of sight a place is looked for, step by step, as shares of the visible area's width. */
-const WAYS_OUT = [1 / 16, 1 / 8, 1 / 4, 1 / 2];
 
 /**
- * The nodes in the nearest room that is in sight, if possible with that for the panel below them. If there is
- * none, they go where the view has to move least to show them.
+ * The nodes in the nearest room to the middle of what is seen, if possible with that for the panel below them. A single
+ * card stands so far left of the middle that two more have room beside it.
  */
-export function placeInSight(
-  nodes: Nodes,
-  others: Nodes,
-  { visible, panelHeight }: Pick<Sight, 'visible' | 'panelHeight'>,
-): Nodes {
-  const width = visible.right - visible.left;
-  const outside = WAYS_OUT.map((share) => ({ area: widen(visible, share * width), panelHeight }));
-  for (const room of [{ area: visible, panelHeight }, { area: visible }, ...outside]) {
-    const placed = moveToRoom(nodes, others, { ...room, leastGap });
-    if (placed) return placed;
-  }
-  return placeNearby(nodes, others, panelHeight);
+export function placeInSight(nodes: Nodes, others: Nodes, { visible, middle, panelHeight }: Sight) {
+  const { left, right } = getNodesBounds(nodes, indexNodes(others));
+  const way = nodes.length === 1 ? right - left + CARD_GAP : 0;
+  const wished = centreNodesOn(nodes, { x: middle.x - way, y: middle.y });
+  return (
+    moveToRoom(wished, others, { area: visible, panelHeight, leastGap }) ??
+    moveToRoom(wished, others, { area: visible, leastGap }) ??
+    placeNearby(wished, others, panelHeight)
+  );
 }
-
-const widen = ({ left, top, right, bottom }: Box, way: number): Box => ({
-  left: left - way,
-  top: top - way,
-  right: right + way,
-  bottom: bottom + way,
-});
 
 /** Moves the nodes together to the nearest place in this area where they cover no others. */
 function moveToRoom(
@@ -80,17 +196,36 @@ function moveToRoom(
 ): Nodes | undefined {
   const index = indexNodes([...others, ...nodes]);
   const { bottom, ...box } = getTakenBox(nodes, index);
+  const taken = getTakenBoxes(nodes, others, index);
+  const way = findRoom({ ...box, bottom: bottom + panelHeight }, taken, room);
+  if (!way) return undefined;
+  return way.dx === 0 && way.dy === 0 ? nodes : moveBy(nodes, way.dx, way.dy);
+}
+
+/** The boxes that the others take. A group keeps all of its frame, unless the nodes belong to it. */
+function getTakenBoxes(nodes: Nodes, others: Nodes, index: NodeIndex) {
   const ownGroups = new Set(nodes.map(({ groupId }) => groupId));
   const units = Map.groupBy(others, ({ id, groupId }) =>
     groupId && !ownGroups.has(groupId) ? groupId : id,
   );
-  const taken = [...units.values()].map((unit) => getTakenBox(unit, index));
-  const way = findRoom({ ...box, bottom: bottom + panelHeight }, taken, room);
-  return way && moveBy(nodes, Math.round(way.dx), Math.round(way.dy));
+  return [...units.values()].map((unit) => getTakenBox(unit, index));
 }
 
+/** Moves the nodes together, so that their middle is at this point. */
+export function centreNodesOn(nodes: Nodes, { x, y }: CanvasPoint) {
+  const { left, top, right, bottom } = getNodesBounds(nodes, indexNodes(nodes));
+  return moveTo(nodes, { x: x - (right - left) / 2, y: y - (bottom - top) / 2 });
+}
+
+/** Moves the nodes together, so that their upper left corner is at this point. */
+function moveTo(nodes: Nodes, { x, y }: CanvasPoint) {
+  const { left, top } = getNodesBounds(nodes, indexNodes(nodes));
+  return moveBy(nodes, x - left, y - top);
+}
+
+// Between two pixels, cards would be drawn blurred.
 const moveBy = (nodes: Nodes, dx: number, dy: number): Nodes =>
-  dx === 0 && dy === 0 ? nodes : nodes.map((node) => ({ ...node, x: node.x + dx, y: node.y + dy }));
+  nodes.map((node) => ({ ...node, x: Math.round(node.x + dx), y: Math.round(node.y + dy) }));
 
 /**
  * The box that nodes need together: with the frame of their group, and with the room that they take once they
@@ -113,5 +248,5 @@ export function moveOffSamePlace(nodes: Nodes, others: Nodes, nearness = 1): Nod
     );
   let way = 0;
   while (isUpon(way)) way += STEP;
-  return moveBy(nodes, way, way);
+  return way === 0 ? nodes : moveBy(nodes, way, way);
 }

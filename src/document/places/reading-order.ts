@@ -9,7 +9,7 @@ interface Placed<Thing> {
 }
 
 /** Whether two boxes lie beside each other for at least half the height of the lower one. */
-function areInOneRow({ box: a }: Placed<unknown>, { box: b }: Placed<unknown>) {
+export function areInOneRow(a: Box, b: Box) {
   const shared = Math.min(a.bottom, b.bottom) - Math.max(a.top, b.top);
   return shared >= Math.min(a.bottom - a.top, b.bottom - b.top) / 2;
 }
@@ -32,7 +32,7 @@ export function sortInRows<Thing>(placed: readonly Placed<Thing>[]): Thing[] {
   const rows = [row];
   for (const next of placed.toSorted((a, b) => a.box.top - b.box.top)) {
     row.push(next);
-    const lastAbove = row.findLastIndex((member) => !areInOneRow(member, next));
+    const lastAbove = row.findLastIndex(({ box }) => !areInOneRow(box, next.box));
     if (lastAbove < 0) continue;
     row = row.splice(startOfNextRow(row, lastAbove + 1));
     rows.push(row);

@@ -54,10 +54,10 @@ test('new nodes stand in a column: where asked on an empty canvas, else beside t
   expect(place(others, [create('A')], { anchorNodeId: 'a' })).toMatchObject({ A: [NEXT, 0] });
 });
 
-test('a column moves as a whole to the nearest room', () => {
+test('a column moves as a whole to the next line where its own has no room', () => {
   const others = [picture('a', 0, 0), picture('low', NEXT, 400), picture('b', -1000, 0)];
   const placed = place(others, [create('A', 'B')], { anchorNodeId: 'a' });
-  expect(placed).toMatchObject({ A: [NEXT, -243], B: [NEXT, 79] });
+  expect(placed).toMatchObject({ A: [0, BELOW], B: [0, 2 * BELOW] });
 });
 
 test('what is connected stands beside its source, or before its target', () => {
@@ -70,17 +70,16 @@ test('what is connected stands beside its source, or before its target', () => {
   expect(chain).toMatchObject({ A: [NEXT, 0], B: [2 * NEXT, 0], C: [3 * NEXT, 0] });
 });
 
-test('what is made from pictures in a row stands near its own picture', () => {
-  const row = ['a', 'b', 'c'].map((id, place) => picture(id, place * 400, 0));
+test('what is made from pictures in a row stands below its own picture, in a column beside it', () => {
   const film = [create('A', 'B', 'C'), connect(['a', 'A'], ['b', 'B'], ['c', 'C'])];
-  const { A, B, C } = place(row, film) as Record<string, number[]>;
-  expect(C).toEqual([800 + NEXT, 0]);
-  for (const [[x], source] of [
-    [A!, 0],
-    [B!, 400],
-  ] as const) {
-    expect(Math.abs(x! - (source + NEXT))).toBeLessThan(100);
-  }
+  const row = ['a', 'b', 'c'].map((id, at) => picture(id, at * 400, 0));
+  expect(place(row, film)).toMatchObject({ A: [0, BELOW], B: [400, BELOW], C: [800, BELOW] });
+  const column = ['a', 'b', 'c'].map((id, at) => picture(id, 0, at * BELOW));
+  expect(place(column, film)).toMatchObject({
+    A: [NEXT, 0],
+    B: [NEXT, BELOW],
+    C: [NEXT, 2 * BELOW],
+  });
 });
 
 test('a later connection moves only what may move', () => {

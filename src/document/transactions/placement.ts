@@ -1,11 +1,18 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { applyChanges } from '../document.ts';
-import { centreNodesOn } from '../files/pasted-nodes.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { CARD_GAP } from '../places/find-room.ts';
 import { getNodeBox, getNodeWidth, getRoomBelow, NODE_GAP } from '../places/node-size.ts';
-import { placeInSight, placeNearby, type Sight } from '../places/place-nodes.ts';
-import type { CanvasPoint } from '../places/points.ts';
+import {
+  placeAfter,
+  placeInputs,
+  placeInSight,
+  placeMadeFrom,
+  placeNearby,
+  type Sight,
+  stackNodes,
+} from '../places/place-nodes.ts';
+import type { Box, CanvasPoint } from '../places/points.ts';
 import { applyCanvasTransaction } from './apply-transaction.ts';
 import type { TransactionInput } from './transaction-draft.ts';
 import type { CanvasTransactionResult } from './transaction-result.ts';
@@ -36,9 +43,7 @@ export function applyCanvasTransactionWithPlacement({
   const placed =
     createdIds.length > 0 ? placeCreatedNodes(nodes, createdIds, anchorNodeId, sight) : nodes;
   const movableIds = createdIds.length > 0 ? createdIds : movableNodeIds;
-  // Only a single new node is selected alone, and then has a panel.
-  const panelHeight = movableIds.length === 1 ? sight?.panelHeight : 0;
-  const aligned = alignConnectedNodes(placed, connections, new Set(movableIds), panelHeight);
+  const aligned = alignConnectedNodes(placed, connections, new Set(movableIds), sight?.visible);
 
   const before = indexNodes(nodes);
   const patches = aligned
@@ -54,8 +59,8 @@ export function applyCanvasTransactionWithPlacement({
 }
 
 /**
- * Places new nodes in a column on the right of the anchor, or else in the middle of the view, where there is
- * room. On an empty canvas, they start at the position that the agent gave.
+ * Places new nodes in a column after the anchor, or else in the middle of the view. Where nobody looks at an empty
+ * canvas, they start at the position that the agent gave.
  */
 export function placeCreatedNodes(
   nodes: readonly WorkflowNode[],
@@ -65,17 +70,20 @@ export function placeCreatedNodes(
 ): readonly WorkflowNode[] {
   const index = indexNodes(nodes);
   const created = createdIds.flatMap((id) => index.get(id) ?? []);
+  const [first] = created;
+  if (!first) return nodes;
   const others = nodes.filter((node) => !created.includes(node));
   const known = others.find(({ id }) => id === anchorId);
   const anchor = known ?? (sight ? undefined : others.at(-1));
-  const corner = anchor ? besideAnchor(anchor, index) : created[0];
-  if (!corner) return nodes;
-  const column = stackNodes(created, corner, index);
-  const isFirst = others.length === 0;
-  const wished = anchor || !sight || isFirst ? column : centreNodesOn(column, sight.middle);
+  const column = stackNodes(created, first, index);
+  // Only a single new node is selected alone, and then has a panel.
   const panelHeight = created.length === 1 && sight ? sight.panelHeight : 0;
+  const placeAlone = () =>
+    sight ? placeInSight(column, others, { ...sight, panelHeight }) : column;
   const placed = indexNodes(
-    sight ? placeInSight(wished, others, { ...sight, panelHeight }) : placeNearby(wished, others),
+    anchor
+      ? placeAfter(column, others, anchor, { visible: sight?.visible, gap: NODE_GAP })
+      : placeAlone(),
   );
   return nodes.map((node) => placed.get(node.id) ?? node);
 }
@@ -85,30 +93,13 @@ const besideAnchor = (anchor: WorkflowNode, nodes: NodeIndex): CanvasPoint => ({
   y: anchor.y,
 });
 
-/** Places nodes in a column from this point on. */
-function stackNodes(
-  nodes: readonly WorkflowNode[],
-  { x, y }: CanvasPoint,
-  index: NodeIndex,
-): readonly WorkflowNode[] {
-  let top = y;
-  return nodes.map((node) => {
-    const placed = { ...node, x, y: top };
-    top = getNodeBox(placed, index).bottom + getRoomBelow(placed) + CARD_GAP;
-    return placed;
-  });
-}
-
 /** Places nodes in a column from this point on, or in the nearest room where they cover no others. */
 export const stackNodesAvoidingOverlaps = (
   nodes: readonly WorkflowNode[],
   corner: CanvasPoint,
   others: readonly WorkflowNode[],
-  panelHeight?: number,
 ) =>
-  nodes.length > 0
-    ? placeNearby(stackNodes(nodes, corner, indexNodes(others)), others, panelHeight)
-    : nodes;
+  nodes.length > 0 ? placeNearby(stackNodes(nodes, corner, indexNodes(others)), others) : nodes;
 
 interface ConnectedEnds {
   sourceId: string;
@@ -127,7 +118,7 @@ export function alignConnectedNodes(
   nodes: readonly WorkflowNode[],
   connections: readonly ConnectedEnds[],
   movable: ReadonlySet<string>,
-  panelHeight = 0,
+  visible?: Box,
 ): readonly WorkflowNode[] {
   const columns = findColumns(connections, movable);
   if (columns.length === 0) return nodes;
@@ -145,7 +136,11 @@ export function alignConnectedNodes(
     const members = ids.flatMap((id) => index.get(id) ?? []);
     const corner = side === 'right' ? besideAnchor(anchor, index) : beforeAnchor(anchor, members);
     const others = [...settled.values()].filter((node) => !isInBlock(anchor) || isInBlock(node));
-    const column = stackNodesAvoidingOverlaps(members, corner, others, panelHeight);
+    const stacked = stackNodes(members, corner, index);
+    const column =
+      side === 'right'
+        ? placeMadeFrom(anchor, stacked, others, visible)
+        : placeInputs(anchor, stacked, others);
     for (const node of column) settled.set(node.id, node);
     return true;
   }
@@ -159,7 +154,7 @@ export function alignConnectedNodes(
   const aligned = nodes.map((node) => settled.get(node.id) ?? node);
   const block = closeGaps(aligned.filter(isInBlock), headOf);
   const others = aligned.filter((node) => !isInBlock(node));
-  const placed = indexNodes(block.length > 0 ? placeNearby(block, others, panelHeight) : block);
+  const placed = indexNodes(block.length > 0 ? placeNearby(block, others) : block);
   return aligned.map((node) => placed.get(node.id) ?? node);
 }
 
@@ -221,7 +216,7 @@ function findColumns(connections: readonly ConnectedEnds[], movable: ReadonlySet
     else assign(sourceId, targetId, 'left');
   }
   const [onNew, onOld] = [true, false].map((isNew) =>
-    [...columns.values()].filter(({ anchorId }) => movable.has(anchorId) === isNew).reverse(),
+    [...columns.values()].filter(({ anchorId }) => movable.has(anchorId) === isNew),
   );
   return [...onNew!, ...onOld!];
 }

@@ -1,0 +1,100 @@
+import { expect, test, vi } from 'vitest';
+import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { makeNode } from '../../../tests/kit/make-node.ts';
+import { EMPTY_DOCUMENT } from '../../document/document.ts';
+import { createBlankNode } from '../../document/node-factory.ts';
+import { getNodeBoxes } from '../../document/places/node-size.ts';
+import { boxesMeet } from '../../document/places/points.ts';
+import { inReadingOrder } from '../../document/places/reading-order.ts';
+import { canvas } from '../../document/store.ts';
+import { applyCanvasTransactionWithPlacement } from '../../document/transactions/placement.ts';
+import { CAPABILITIES } from '../../document/transactions/testing.ts';
+import { addNode } from '../actions/add-node.ts';
+import { inRowsInSight } from '../uploads/arrangements.ts';
+import { inFreeSight, putOnCanvas, whatIsSeen } from './put-on-canvas.ts';
+
+/** The window, with the toolbar on the left. */
+const room = vi.hoisted(() => {
+  const measured = { width: 0, height: 0 };
+  const visible = () => ({ left: 64, top: 48, right: measured.width, bottom: measured.height });
+  return { measured, visible };
+});
+vi.mock('../surface/surface-element.ts', async (original) => ({
+  ...(await original<object>()),
+  visibleArea: room.visible,
+  middleOfView: () => ({ x: (64 + room.measured.width) / 2, y: (48 + room.measured.height) / 2 }),
+  measureRoom: () => ({ surface: room.visible(), overlays: [], visible: room.visible() }),
+}));
+vi.mock('../../ui/less-motion.ts', () => ({ wantsLessMotion: () => true }));
+vi.mock('../../analytics/report.ts', () => ({ report: vi.fn() }));
+
+const photo = (id: string, x: number, y: number) =>
+  makeNode(id, 'Image', { x, y, resultUrl: '/a', resultAspectRatio: '3/2', status: 'success' });
+const grid = (name: string, columns: number, count: number) =>
+  Array.from({ length: count }, (_, i) =>
+    photo(`${name}${i}`, (i % columns) * 413 - 1000, Math.floor(i / columns) * 300 - 600),
+  );
+const boards = { empty: [], full: grid('wall', 5, 20) };
+
+/** What adds the picture with this number. */
+const ways: Record<string, (place: number, made: readonly WorkflowNode[]) => void> = {
+  'by the toolbar': () =>
+    putOnCanvas({ kind: 'add', nodes: inFreeSight([createBlankNode('Image', 0, 0)]) }),
+  'by upload': (place) =>
+    putOnCanvas({ kind: 'add', nodes: inRowsInSight()([photo(`upload${place}`, 0, 0)]) }),
+  'by the assistant'(place, made) {
+    const node = { clientRef: `${place}`, type: 'Image', position: { x: 0, y: 0 } };
+    const result = applyCanvasTransactionWithPlacement({
+      transaction: { operations: [{ type: 'createNodes', nodes: [node] }] },
+      document: canvas.getDocument(),
+      callId: `${place}`,
+      capabilities: CAPABILITIES,
+      agentPlacement: { anchorNodeId: made.at(-1)?.id, sight: whatIsSeen() },
+    });
+    if (result.ok) canvas.editForAgent(result.changes);
+  },
+  'from one photo': () => addNode('Image').run({ nodeIds: ['photo0'], side: 'right' } as never),
+  'from six photos': (place) =>
+    addNode('Image').run({ nodeIds: [`photo${place}`], side: 'right' } as never),
+};
+
+const layouts = Object.keys(boards).flatMap((board) =>
+  [
+    [1366, 700],
+    [2560, 1440],
+  ].flatMap(([width, height]) =>
+    [0.4, 1, 2].map((zoom) => ({ board: board as keyof typeof boards, width, height, zoom })),
+  ),
+);
+
+test.each(Object.keys(ways))(
+  'six pictures that are made one after another %s stand in their order, on straight lines',
+  (way) => {
+    for (const { board, width, height, zoom } of layouts) {
+      Object.assign(room.measured, { width, height });
+      const photos = grid('photo', 3, way === 'from one photo' ? 1 : 6);
+      const given = way.startsWith('from') ? photos : [];
+      const others = boards[board].filter(({ x, y }) => given.every((p) => p.x !== x || p.y !== y));
+      const nodes = [...others, ...given];
+      canvas.open({ ...EMPTY_DOCUMENT, nodes, viewport: { x: width! / 2, y: height! / 2, zoom } });
+      const made = () => canvas.getState().nodes.slice(nodes.length);
+      for (let place = 0; place < 6; place += 1) {
+        ways[way]!(place, made());
+        const patch = { status: 'success', resultUrl: '/a', resultAspectRatio: '1/1' } as const;
+        canvas.changeWithoutUndo({ kind: 'patch', id: made().at(-1)!.id, patch });
+      }
+      const layout = `${board} board, ${width} pixels wide, at ${zoom}`;
+      expect(inReadingOrder(made()), layout).toEqual(made());
+      const boxes = getNodeBoxes(canvas.getState().nodes).slice(nodes.length);
+      const isStraight = boxes.every((a) =>
+        boxes.every((b) => a.top === b.top || a.bottom < b.top || b.bottom < a.top),
+      );
+      expect(isStraight, layout).toBe(true);
+      const all = getNodeBoxes(canvas.getState().nodes);
+      expect(
+        boxes.filter((box) => all.some((other) => other !== box && boxesMeet(box, other))),
+        layout,
+      ).toEqual([]);
+    }
+  },
+);
