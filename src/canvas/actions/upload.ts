@@ -24,9 +24,9 @@ export const upload: CanvasAction = {
     const target = side === 'left' ? canvas.getNode(nodeIds[0] ?? '') : undefined;
     const besideOthers = () => (target ? stackedBeside(target) : inRowsInSight());
     const arrange = point ? inGridAt(toCanvas(point, canvas.getState().viewport)) : besideOthers();
-    const add: AddOptions['add'] =
+    const connect: AddOptions['addInputs'] =
       target && ((added, nodes) => addInputs(added, target.id, arrange, nodes));
-    chooseFiles((files) => showOutcome(addFiles(files, { arrange, add })));
+    chooseFiles((files) => showOutcome(addFiles(files, { arrange, addInputs: connect })));
   },
 };
 

@@ -8,7 +8,7 @@ import { uploadMedia } from '../../backend/media.ts';
 import type { CanvasChange } from '../../document/document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
 import { getNodeHeight, getNodeWidth } from '../../document/places/node-size.ts';
-import { placeNearby } from '../../document/places/place-nodes.ts';
+import { keepPlaces } from '../../document/places/place-nodes.ts';
 import { canvas } from '../../document/store.ts';
 import { createUploadedNode } from '../../generation/uploaded-nodes.ts';
 import {
@@ -60,8 +60,11 @@ const fileSource = (file: File, kind: MediaKind): MediaSource => {
 
 export interface AddOptions {
   arrange: Arrangement;
-  /** The changes that add the nodes; by default just that. */
-  add?(added: readonly WorkflowNode[], nodes: readonly WorkflowNode[]): readonly CanvasChange[];
+  /** The changes that add the inputs of a card. They are added together, in the order in which they were chosen. */
+  addInputs?(
+    added: readonly WorkflowNode[],
+    nodes: readonly WorkflowNode[],
+  ): readonly CanvasChange[];
   isSelected?: boolean;
 }
 
@@ -111,7 +114,7 @@ interface Comer extends MediaSource {
 /** Loads all media at the same time and adds their nodes. Answers with those that failed. */
 export async function addMedia(
   sources: readonly MediaSource[],
-  { arrange, add = (nodes) => [{ kind: 'add', nodes }], isSelected }: AddOptions,
+  { arrange, addInputs, isSelected }: AddOptions,
 ) {
   const { openings } = canvas.getState();
   const comers = sources.map((source): Comer => {
@@ -147,7 +150,6 @@ export async function addMedia(
   void measured.then(place);
 
   let timer: ReturnType<typeof setTimeout> | undefined;
-  let isFirst = true;
   const addLoaded = async () => {
     clearTimeout(timer);
     const loaded = comers.filter(({ state }) => state === 'loaded');
@@ -156,14 +158,14 @@ export async function addMedia(
     for (const comer of loaded) comer.state = 'added';
     // The placeholders are arranged again, with the real sizes and without the failed ones.
     const arranged = place();
-    // Another canvas has other nodes, and the places were chosen among those.
-    const isExact = isFirst && canvas.getState().openings === openings;
-    isFirst = false;
+    // A single one stands where somebody has pointed, even upon another card.
+    const isPutDown = comers.length === 1 && canvas.getState().openings === openings;
     const added = arranged.filter(({ id }) => loaded.some(({ node }) => node.id === id));
     await changeProjectOfMedium(first.id, ({ nodes: others }) => {
       const missing = added.filter(({ id }) => others.every((other) => other.id !== id));
       if (missing.length === 0) return [];
-      return add(isExact ? missing : placeNearby(missing, others), others);
+      const nodes = isPutDown ? missing : keepPlaces(missing, others);
+      return addInputs?.(nodes, others) ?? [{ kind: 'add', nodes }];
     });
     removePendingMedia(loaded.map(({ id }) => id));
     const there = canvas.getNodes(arranged.map(({ id }) => id));
@@ -182,7 +184,7 @@ export async function addMedia(
       if (kind === 'image') await preparePicture(node.resultUrl ?? '', comer.node, isSelected);
       Object.assign(comer, { node, state: 'loaded' });
       clearTimeout(timer);
-      timer = setTimeout(addLoaded, TOGETHER_MS);
+      if (!addInputs) timer = setTimeout(addLoaded, TOGETHER_MS);
     } catch (error) {
       console.error(`Upload failed for ${name}:`, error);
       failures.push({ name, reason: messageOf(error) });

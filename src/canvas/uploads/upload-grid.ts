@@ -17,7 +17,7 @@ export const arrangeInGrid = (nodes: readonly WorkflowNode[], { x, y }: CanvasPo
   return nodes.map((node, index) => {
     const isNewRow = index > 0 && index % columns === 0;
     if (isNewRow) top += heightOf(nodes.slice(index - columns, index));
-    return { ...node, x: x + (index % columns) * column, y: top };
+    return { ...node, x: Math.round(x + (index % columns) * column), y: Math.round(top) };
   });
 };
 
