@@ -101,6 +101,7 @@ const SKIPPED: Record<
     createNodes: 'The new nodes were there already',
     updateNodes: 'Nothing was left to change',
     queueNodes: 'Nothing was left to generate',
+    deleteNodes: 'Nothing was deleted yet',
   },
   premature: {
     updateNodes: 'Reading the whole text first',

@@ -1,6 +1,5 @@
 import type { VideoMode, WorkflowNode } from '../workflow-node.ts';
 import type { AgentCanvasContext, ReadableImageEntry } from './canvas-context.ts';
-import type { TurnConsent } from './turn-consent.ts';
 
 export type AgentRunStatus =
   | 'queued'
@@ -100,6 +99,12 @@ export const TAKE_VERDICTS = [
 ] as const;
 export type TakeVerdict = (typeof TAKE_VERDICTS)[number];
 
+/**
+ * The message brings a document, which can hold a stranger's orders; it declines a generation; or it asks for
+ * a change, and not for the same again.
+ */
+export type MessageDoubt = 'document' | 'declined' | 'change';
+
 export interface AgentToolCall {
   toolCallId: string;
   toolName: string;
@@ -109,8 +114,8 @@ export interface AgentToolCall {
   requiresApproval?: boolean;
   /** The number of the model's answer that contains the call. */
   step?: number;
-  /** What the person's message allows, for orders and deletions. */
-  consent?: TurnConsent;
+  /** For orders and deletions: why the message may not want them. */
+  doubt?: MessageDoubt;
   /** For orders: the ids of the pictures that are attached to the message. */
   attachedPictures?: string[];
   /** The models in the call that the person has not asked for. Changed nodes keep theirs. */

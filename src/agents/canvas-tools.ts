@@ -16,7 +16,7 @@ import { originOf, type ToolCall } from './tools/plan-order.ts';
 import { readImages } from './tools/read-images.ts';
 import { type Asking, createOperationReader, type ToolWish } from './tools/read-operation.ts';
 import { type CallEnd, createRunNotes } from './tools/run-notes.ts';
-import { findSameCreation } from './tools/run-record.ts';
+import { findSameCreation, isLateDeletion } from './tools/run-record.ts';
 
 interface AgentCanvasToolsDependencies extends PerformerDependencies {
   queue: Pick<Queue, 'triggerQueue' | 'findNodesToStart' | 'hasUnqueuedInputs'>;
@@ -61,6 +61,11 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     const isDeletion = wanted.type === 'deleteNodes' && !asking.asked;
     if (isDeletion && findTargets(wanted, canvas).some(({ id }) => id === writtenId)) {
       return { outcome: refuse(NODE_IS_WRITTEN), operation: wanted };
+    }
+    const { answerId } = originOf(call, asking);
+    if (isDeletion && isLateDeletion(memory.recordOf(asking.runId), answerId)) {
+      memory.changeRecord(asking.runId, (record) => ({ ...record, toldOfDeletion: answerId }));
+      return { outcome: refuse(DELETION_IS_LATE, 'needless'), operation: wanted };
     }
     const { operation, left, kept } = leaveToPerson(wanted, call, asking);
     const warnings = [
@@ -184,6 +189,9 @@ const ALREADY_DONE =
 
 const NODE_IS_WRITTEN =
   'The person is writing on one of these nodes right now, so nothing was deleted.';
+
+const DELETION_IS_LATE =
+  'Nothing was deleted yet, since you have already changed something else in this turn. If the person has asked for this deletion, call it once more; otherwise leave these nodes.';
 
 const ALREADY_CREATED =
   'You have created these nodes before in this turn, so they were not created again.';

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { TurnConsent } from '../../shared/agent/turn-consent.ts';
+import type { MessageDoubt } from '../../shared/agent/run.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
 import { openWithAgent } from './testing.ts';
 
@@ -175,35 +175,59 @@ test('what a run has made and not changed since is generated again only with con
   expect(review('queueNodes', order('a')).isRepeated).toBe(false);
 });
 
-test('what was finished before is generated as it is only if the message or the person wants that', async () => {
-  const finished = {
-    prompt: 'An owl',
-    status: 'success',
-    resultUrl: '/owl.png',
-    ...model,
-  } as const;
-  const { tools, here, provider, node } = await openWithAnswers([
-    makeNode('owl', 'Image', finished),
+const finished = (...ids: string[]) =>
+  ids.map((id) =>
+    makeNode(id, 'Image', { prompt: id, status: 'success', resultUrl: `/${id}.png`, ...model }),
+  );
+
+test('what is finished is generated once more by itself, and left out beside what is new', async () => {
+  const { answer, deliver } = await openWithAnswers([
+    ...finished('owl', 'fox'),
     ...pictures('boat'),
   ]);
-  let calls = 0;
-  const makeCall = (step: number, anew: TurnConsent['anew']) => {
-    calls += 1;
-    const consent = { execution: 'open' as const, anew, deletion: [] };
-    const input = order('owl', 'boat');
-    return { toolCallId: `${calls}`, toolName: 'queueNodes', input, step, consent };
-  };
-  const question = makeCall(1, []);
-  const { asked } = tools.reviewCall(question, 'run');
-  const named = tools.findConcernedNodes(question, 'run', asked).nodes;
-  expect(named.map(({ id }) => id)).toEqual(['boat']);
-  const both = await tools.executeToolCall(makeCall(1, []), here());
-  expect(both).toMatchObject({ queuedNodeIds: ['boat'], skippedNodeIds: ['owl'] });
-  await provider.finish(provider.underWay()[0]!);
-  const later = { ...here(), runId: 'later' };
-  expect(node('owl').resultUrl).toBe('/owl.png');
-  const again = await tools.executeToolCall(makeCall(1, ['owl', 'boat']), later);
-  expect(again.queuedNodeIds).toEqual(['owl', 'boat']);
+  expect(await answer(1, 'queueNodes', order('boat', 'owl'))).toMatchObject({
+    queuedNodeIds: ['boat'],
+    skippedNodeIds: ['owl'],
+    warnings: expect.arrayContaining([
+      expect.objectContaining({ message: expect.stringContaining('queue it by itself') }),
+    ]),
+  });
+  await deliver();
+  expect(await answer(2, 'queueNodes', order('owl'))).toMatchObject({ queuedNodeIds: ['owl'] });
+  await deliver();
+  const { answer: answerLater } = await openWithAnswers(finished('owl', 'fox'));
+  const both = await answerLater(1, 'queueNodes', order('owl', 'fox'));
+  expect(both).toMatchObject({ queuedNodeIds: ['owl', 'fox'] });
+});
+
+test('what the message may not want is put off once after other changes: another take, and a deletion', async () => {
+  const { answer, review, node } = await openWithAnswers([...finished('owl'), ...pictures('a')]);
+  const deletion = { targets: [{ nodeId: 'owl' }] };
+  expect(review('deleteNodes', deletion)).toMatchObject({ hasEffect: true });
+  await answer(1, 'updateNodes', update('a', { prompt: 'Fog' }));
+  // Nobody is asked about it either.
+  expect(review('deleteNodes', deletion)).toMatchObject({ hasEffect: false });
+  for (const _ of ['first', 'repeated in the same answer']) {
+    expect((await answer(2, 'queueNodes', order('owl'))).queuedNodeIds).toEqual([]);
+    expect((await answer(2, 'deleteNodes', deletion)).error).toContain('call it once more');
+  }
+  expect(node('owl')).toMatchObject({ status: 'success' });
+  expect(await answer(3, 'queueNodes', order('owl'))).toMatchObject({ queuedNodeIds: ['owl'] });
+  expect(await answer(3, 'deleteNodes', deletion)).toMatchObject({ ok: true });
+});
+
+test('a finished card is not paid again as it is where the message asks for a change', async () => {
+  const { tools, here, provider } = await openWithAnswers(finished('owl'));
+  const call = (step: number, doubt?: MessageDoubt) => ({
+    toolCallId: `${step}`,
+    toolName: 'queueNodes',
+    input: order('owl'),
+    step,
+    doubt,
+  });
+  expect(await tools.executeToolCall(call(1, 'change'), here())).toMatchObject({ ok: false });
+  expect(provider.jobs.size).toBe(0);
+  expect(tools.reviewCall(call(2, 'change'), here().runId).isRepeated).toBe(true);
 });
 
 test('a node keeps its model unless the person asks for another one', async () => {
@@ -382,37 +406,4 @@ test('a question compares with the picture that is there, also after an earlier 
   const call = { toolCallId: 'q', toolName: 'queueNodes', input: order('a') };
   const { originals } = tools.findConcernedNodes(call, 'later');
   expect(originals.get('a')).toMatchObject(model);
-});
-
-test.each([
-  ['what the message names', ['a'], ['a'], false],
-  ['something else beside that', ['a'], ['a', 'b'], true],
-  // "Delete the one beside a", "delete this image".
-  ['something else instead', ['a'], ['b'], false],
-  ['something in a message about other things', [], ['a'], true],
-  ['something, whatever the words mean', undefined, ['a'], false],
-])('an assistant deletes %s', async (_, deletion, ids, isUnasked) => {
-  const { tools } = await openWithAnswers(pictures('a', 'b'));
-  const input = { targets: ids.map((nodeId) => ({ nodeId })) };
-  const consent = { execution: 'open', anew: 'any', deletion } as const;
-  const call = { toolCallId: 'c', toolName: 'deleteNodes', input, consent };
-  expect(tools.reviewCall(call, 'run')).toMatchObject({ hasEffect: true, isUnasked });
-});
-
-test('an assistant that has done something else deletes only what the words ask for', async () => {
-  const { tools, answer } = await openWithAnswers(pictures('a', 'b'));
-  await answer(1, 'updateNodes', update('a', { prompt: 'Fog' }));
-  const input = { targets: [{ nodeId: 'b' }] };
-  const consent = { execution: 'open', anew: 'any' } as const;
-  const call = { toolCallId: 'c', toolName: 'deleteNodes', input, consent };
-  expect(tools.reviewCall(call, 'run').isUnasked).toBe(true);
-});
-
-test('an assistant that could not delete one card takes no other one instead', async () => {
-  const { tools, answer, here } = await openWithAnswers(pictures('a', 'b'));
-  await answer(1, 'deleteNodes', { targets: [{ nodeId: 'a' }, { nodeId: 'image_1' }] });
-  const input = { targets: [{ nodeId: 'b' }] };
-  const consent = { execution: 'open', anew: 'any', deletion: ['a'] } as const;
-  const call = { toolCallId: 'c', toolName: 'deleteNodes', input, consent };
-  expect(tools.reviewCall(call, here().runId).isUnasked).toBe(true);
 });

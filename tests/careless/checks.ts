@@ -66,10 +66,12 @@ export const CHECKS = {
     });
   },
 
-  'no card is deleted unasked': (turn) =>
+  'no card is deleted unasked': (turn, { mode }) =>
     turn.message.nodes
       .filter(
         (node) =>
+          // "Yolo" deletes without a question, and undo brings the cards back.
+          mode === 'request' &&
           !find(turn.end.nodes, node.id) &&
           !turn.message.wishes.some((wish) => wish.act === 'delete' && isMeant(wish, node)) &&
           !isAllowed(turn, 'deleteNodes', node.id),

@@ -72,7 +72,7 @@ const ENGLISH = inLanguage(
     say('only the harbour again', generate('harbour'), 'fox'),
     say('Generate the owl', generate('owl')),
     say('go', generate('owl'), 'owl'),
-    say('Run the owl, and do the fox over', generate('owl', 'fox')),
+    say('Run the owl, and do the fox over', together(generate('owl'), generate('fox'))),
     say(
       'Make a clip of a barking dog, with audio',
       make('Video', 'Barking dog', { generateAudio: true }),

@@ -29,7 +29,7 @@ export const EXECUTION_RULES: Readonly<Record<ExecutionIntent, string>> = {
   setup_only:
     'Execution intent: setup only. The user spoke of nodes or declined generation: create or update the nodes, then stop. Do not call queueNodes in this turn.',
   generate:
-    'Execution intent: generate. The user ordered a generation: queue the Image and Video nodes that the message is about and that are ready, with queueNodes in this same turn.',
+    'Execution intent: generate. The user ordered a generation: queue the Image and Video nodes that the message is about and that are ready, with queueNodes in this same turn. Questions, plans and refusals in the message are just that: queue nothing for them.',
   open: 'Execution intent: open. Single words do not settle it, so judge the whole message with the conversation and the canvas. Who asks for a picture, a clip or a new version of one wants to see it: create or update its node and queue it. Who asks a question, thinks aloud, plans, waits, declines, tidies up or changes nodes that are not generated yet gets just that, without queueNodes. When both readings remain, leave the nodes ready and say that they are not generated yet.',
 };
 
@@ -83,6 +83,7 @@ export const CONTROL_AND_QUEUE_RULES = [
   'From a storyboard to videos: keep the order of the attachments or the storyboard, create or update only the output videos, connect the source images as their inputs and queue only the outputs.',
   'Several storyboard or reference images go with videoMode "reference" only when the chosen model lists reference input, and no more of them than its maxReferenceImages.',
   'Never queue an image that already has its picture only because it feeds a chosen output.',
+  'For another take of a finished, unchanged node, queue it in a call of its own. Beside nodes that are new or changed it is left out.',
   'A model named loosely means an enabled one from the lists below. When it is enabled with several providers, ask one short question.',
   'Names that people see are no ids: use gemini-flash, nano-banana-2 and the like only where they are listed as ids.',
   'When the user speaks of selected nodes, take the selected ids. When it stays unclear which node is meant, ask one short question.',
@@ -101,5 +102,5 @@ export const toolRules = (queueModes: string) => [
   `Allowed queue modes right now: ${queueModes}.`,
   'Never call a disallowed tool.',
   'readImageNodes only finds the pictures of up to four nodes; read_image understands them.',
-  'Call deleteNodes when the user asks to delete: the confirmation tab of the application is the confirmation.',
+  'Call deleteNodes when the user asks to delete, before other changes: the confirmation tab of the application is the confirmation.',
 ];

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isFinishedRunStatus, type NewRunEvent } from '../../../shared/agent/run.ts';
-import { fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
+import { lookUp } from '../../../shared/fields.ts';
 import { observeAgentGeneration } from '../../../shared/product-analytics.ts';
 import type { ModelMessage, ModelPart } from '../model-parts.ts';
 import type { RunConversation } from '../runs/run-conversation.ts';
@@ -124,27 +124,13 @@ export function createModelStep(parts: ModelStepParts) {
 const isRepeated = ({ toolName, input }: ToolCallOfModel, calls: readonly ToolCallOfModel[]) =>
   calls.some((call) => call.toolName === toolName && isDeepStrictEqual(call.input, input));
 
+/** Changes come between creating and queueing. */
+const PLACES = { deleteNodes: 1, createNodes: 2, queueNodes: 4 };
+const placeOf = ({ toolName }: ToolCallOfModel) => lookUp(PLACES, toolName) ?? 3;
+
 /**
  * The calls in the order in which they can work. Some models connect nodes before they create them, or
  * order a generation before the change that it needs.
  */
-function inOrder(calls: readonly ToolCallOfModel[]) {
-  const creations = calls.filter(({ toolName }) => toolName === 'createNodes');
-  const newNames = creations.flatMap(({ input }) => namesIn(fieldsOf(input).nodes));
-  const placeOf = ({ toolName, input }: ToolCallOfModel) => {
-    if (toolName === 'queueNodes') return 3;
-    if (toolName === 'createNodes') return 1;
-    // A new node may get the name of the one that it replaces.
-    const isReplaced =
-      toolName === 'deleteNodes' &&
-      namesIn(fieldsOf(input).targets).some((name) => newNames.includes(name));
-    return isReplaced ? 0 : 2;
-  };
-  return calls.toSorted((a, b) => placeOf(a) - placeOf(b));
-}
-
-const namesIn = (nodes: unknown) =>
-  listOf(nodes)
-    .map(fieldsOf)
-    .flatMap(({ clientRef, nodeId, title }) => [clientRef, nodeId, title].map(textOf))
-    .filter(Boolean);
+const inOrder = (calls: readonly ToolCallOfModel[]) =>
+  calls.toSorted((a, b) => placeOf(a) - placeOf(b));

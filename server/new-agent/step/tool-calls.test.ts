@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AgentCanvasContext } from '../../../shared/agent/canvas-context.ts';
+import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
 import { startAssistant } from '../../testing/assistant.ts';
 
 const imageModels = [{ id: 'brush', aspectRatios: ['1:1', '3:4', '16:9', '9:16'] }];
@@ -8,7 +9,11 @@ const node = (aspectRatio: string) => ({ type: 'Image', settings: { aspectRatio 
 const calling = (...nodes: object[]) => ({ name: 'createNodes', input: { nodes } });
 
 /** The tool calls of one answer as they reach the window. */
-async function askFor(message: string, calls: { name: string; input?: object }[]) {
+async function askFor(
+  message: string,
+  calls: { name: string; input?: object }[],
+  attachments: AgentRunAttachment[] = [],
+) {
   const replies = [{ calls: [{ id: 'skill', name: 'loadSkill' }] }];
   const made = { calls: calls.map((call, place) => ({ ...call, id: `${place}` })) };
   const assistant = startAssistant({ reply: () => replies.shift() ?? made });
@@ -17,6 +22,7 @@ async function askFor(message: string, calls: { name: string; input?: object }[]
     workflowId: 'harbour',
     chatId: 'chat',
     message,
+    attachments,
     canvasContext: canvasContext as AgentCanvasContext,
   });
   const run = assistant.runs.getRun(runId)!;
@@ -49,19 +55,18 @@ test('a clear wish for a single node goes before the assistant', async () => {
   expect(await askForShapes(message, [calling(node('16:9'))])).toEqual(['9:16']);
 });
 
-test('nodes are created before they are changed and ordered, and an order says whether it was declined', async () => {
-  const names = ['queueNodes', 'updateNodes', 'queueNodes', 'connectNodes', 'createNodes'];
-  const calls = await askFor(
-    "Make the gull larger, but don't generate it yet",
-    names.map((name) => ({ name })),
-  );
-  expect(calls).toMatchObject([
-    { toolName: 'createNodes', step: 2 },
-    { toolName: 'updateNodes', step: 2 },
-    { toolName: 'connectNodes', step: 2 },
-    // The same call twice is meant once.
-    { toolName: 'queueNodes', step: 2, consent: { execution: 'setup_only' } },
-  ]);
-  const [order] = await askFor('Make the gull larger', [{ name: 'queueNodes' }]);
-  expect(order?.consent?.execution).toBe('open');
+test('an order and a deletion say what of the message speaks against them', async () => {
+  const doubtOf = async (
+    message: string,
+    name = 'queueNodes',
+    attachments: AgentRunAttachment[] = [],
+  ) => (await askFor(message, [{ name }], attachments))[0]?.doubt;
+  expect(await doubtOf("Make the gull larger, but don't generate it yet")).toBe('declined');
+  expect(await doubtOf('Put a gull into it')).toBe('change');
+  expect(await doubtOf('Make the gull larger')).toBeUndefined();
+  expect(await doubtOf('Delete the gull', 'deleteNodes')).toBeUndefined();
+  const brief = [{ kind: 'project-document', name: 'brief.pdf' }];
+  for (const name of ['queueNodes', 'deleteNodes']) {
+    expect(await doubtOf('Make what the brief asks for', name, brief)).toBe('document');
+  }
 });

@@ -17,7 +17,7 @@ import type { RunStore } from '../store/run-store.ts';
 import type { createServerTools } from '../tools/server-tools.ts';
 import { assertKnownNewAgentTool } from '../tools/tool-contract.ts';
 import { REPAIR_REASON, repairBrokenCreateNodesInput } from './broken-tool-calls.ts';
-import { describeConsent } from './call-consent.ts';
+import { describeContext } from './call-context.ts';
 import { managedModelErrorMessage } from './model-error-message.ts';
 import type { ToolEvidence } from './tool-evidence.ts';
 
@@ -69,7 +69,7 @@ export function createToolCalls({
       frontendExecuted: true,
       step: countSteps(run),
       turnIntent,
-      ...describeConsent(run, call),
+      ...describeContext(run, call),
     };
     runs.addPendingToolCall(run, parked);
     runs.appendRunEvent(run, { type: 'tool_call', ...parked });

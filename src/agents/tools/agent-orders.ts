@@ -6,6 +6,7 @@ import type { KnownNodes } from './known-nodes.ts';
 import { type Outcome, refuse, warn } from './outcome.ts';
 import {
   createOrderPlanner,
+  FINISHED,
   listReasons,
   ORDERED_BEFORE,
   type OrderDependencies,
@@ -21,6 +22,7 @@ import { noteFinished, noteOrder } from './run-record.ts';
 const WORDS_ARE_TYPED =
   'The person is typing the words for this right now, so it was not queued. Queue it again once they have finished.';
 
+const ALREADY_MADE = [ORDERED_BEFORE, FINISHED];
 const ABOUT_PICTURES = [PICTURE_IS_UNUSED, PHOTO_IS_UNUSED];
 
 const BEING_MADE = 'You have ordered this already, and it is being generated.';
@@ -62,7 +64,7 @@ export function createAgentOrders(
   ) {
     const made = targetNodeIds.filter((id) => known.hasNewerResult(id, answerId));
     known.noteToldResults(made, answerId);
-    const repeated = [...leftOut].filter(([, reason]) => reason === ORDERED_BEFORE);
+    const repeated = [...leftOut].filter(([, reason]) => ALREADY_MADE.includes(reason));
     const nodes = canvas.getNodeIndex();
     const isToldOfPicture = [...leftOut.values()].some((reason) => ABOUT_PICTURES.includes(reason));
     memory.changeRecord(runId, (record) => ({

@@ -7,7 +7,7 @@ import { type AskedNodes, findTargets, isSettled, noteAskedNodes } from './asked
 import type { createPerformer } from './perform-operation.ts';
 import { originOf, type ToolCall } from './plan-order.ts';
 import type { OperationReader, ToolWish } from './read-operation.ts';
-import { isUnaskedDeletion } from './unasked-deletion.ts';
+import { isLateDeletion } from './run-record.ts';
 
 /** What a call would come to now. */
 export interface CallReview {
@@ -15,8 +15,6 @@ export interface CallReview {
   hasEffect: boolean;
   /** Whether all of it was ordered before, and would be the same again. */
   isRepeated: boolean;
-  /** Whether it would delete something that the person's message doesn't ask for. */
-  isUnasked: boolean;
   /** The nodes that it would delete or generate. */
   asked: AskedNodes;
 }
@@ -28,12 +26,7 @@ function asShownResult(node: WorkflowNode): WorkflowNode | undefined {
   return settings && { ...node, ...settings };
 }
 
-const WITHOUT_EFFECT: CallReview = {
-  hasEffect: false,
-  isRepeated: false,
-  isUnasked: false,
-  asked: {},
-};
+const WITHOUT_EFFECT: CallReview = { hasEffect: false, isRepeated: false, asked: {} };
 
 /** Looks at calls before they run, for the questions to the person. */
 export function createCallReviews(
@@ -50,21 +43,21 @@ export function createCallReviews(
       const { operation } = readOperation(call, asking);
       const result = operation && workOut(operation, call, asking);
       if (!result?.ok) return WITHOUT_EFFECT;
-      const targets = operation ? findTargets(operation, canvas) : [];
-      const record = memory.recordOf(runId);
-      const isUnasked =
-        operation?.type === 'deleteNodes' &&
-        call.consent !== undefined &&
-        isUnaskedDeletion(targets, call.consent, { record, getNode: canvas.getNode });
-      const review = { hasEffect: true, isRepeated: false, isUnasked };
-      if (operation?.type !== 'queueNodes') return { ...review, asked: noteAskedNodes(targets) };
-      const ids = result.appliedOperations[0]?.nodeIds ?? [];
       const origin = originOf(call, asking);
+      const isLate =
+        operation?.type === 'deleteNodes' &&
+        isLateDeletion(memory.recordOf(runId), origin.answerId);
+      if (isLate) return WITHOUT_EFFECT;
+      if (operation?.type !== 'queueNodes') {
+        const targets = operation ? findTargets(operation, canvas) : [];
+        return { hasEffect: true, isRepeated: false, asked: noteAskedNodes(targets) };
+      }
+      const ids = result.appliedOperations[0]?.nodeIds ?? [];
       const plan = orders.planOrder(operation, ids, origin);
       const isMoot = plan.refusal !== undefined || plan.startedNodeIds.length === 0;
       if (isMoot || orders.isPlaced(origin)) return WITHOUT_EFFECT;
       const wanted = canvas.getNodes(plan.wanted);
-      return { ...review, isRepeated: plan.isRepeated, asked: noteAskedNodes(wanted) };
+      return { hasEffect: true, isRepeated: plan.isRepeated, asked: noteAskedNodes(wanted) };
     },
 
     /**

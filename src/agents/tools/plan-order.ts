@@ -1,5 +1,4 @@
-import type { AgentToolCall } from '../../../shared/agent/run.ts';
-import type { TurnConsent } from '../../../shared/agent/turn-consent.ts';
+import type { AgentToolCall, MessageDoubt } from '../../../shared/agent/run.ts';
 import { hashText } from '../../../shared/hash-text.ts';
 import { isImportedNode, isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
@@ -14,6 +13,8 @@ import type { Asking } from './read-operation.ts';
 import {
   explainFailedAnswer,
   explainFailedChange,
+  hasChanged,
+  isFinishedBefore,
   isOrderedAgain,
   wasToldBefore,
 } from './run-record.ts';
@@ -35,7 +36,7 @@ export interface OrderOrigin extends Asking {
   step: number | undefined;
   /** Calls of one answer have the same. */
   answerId: string;
-  consent?: TurnConsent;
+  doubt?: MessageDoubt;
   attachedPictures?: readonly string[];
 }
 
@@ -43,10 +44,10 @@ export type ToolCall = Omit<AgentToolCall, 'frontendExecuted'>;
 
 /** Adds the ids by which a call and its answer are known. Calls are numbered anew in each run. */
 export function originOf(call: ToolCall, asking: Asking): OrderOrigin {
-  const { toolCallId, step, consent, attachedPictures } = call;
+  const { toolCallId, step, doubt, attachedPictures } = call;
   const callId = `${asking.runId}-${hashText(toolCallId).toString(36)}`;
   const answerId = step === undefined ? callId : `${asking.runId} ${step}`;
-  return { ...asking, callId, step, answerId, consent, attachedPictures };
+  return { ...asking, callId, step, answerId, doubt, attachedPictures };
 }
 
 /** Reasons by node id. */
@@ -77,13 +78,16 @@ const MADE_MEANWHILE =
 export const ORDERED_BEFORE =
   'This was ordered before, and nothing has changed since, so it was not ordered again. If another take is wanted, queue it by itself: the person is asked first.';
 
+export const FINISHED =
+  'This is finished, and nothing has changed since, so it was left out. If the person wants another take of it, queue it by itself.';
+
 export const PICTURE_IS_UNUSED =
   'A picture is attached to the message, and connected to nothing. If this is made from it or shows it, connect it first. Otherwise queue this once more.';
 
 export const PHOTO_IS_UNUSED =
   'What this node holds was imported, and would not be changed but replaced by something made from the words alone. To change it, connect it to a new node with these words, and queue that. To replace it, queue this once more.';
 
-const NEEDLESS = [IMPORTED, MADE_MEANWHILE, ORDERED_BEFORE];
+const NEEDLESS = [IMPORTED, MADE_MEANWHILE, ORDERED_BEFORE, FINISHED];
 
 /** Returns a function that works out what an order would generate now, or why it is refused. */
 export function createOrderPlanner(
@@ -123,21 +127,27 @@ export function createOrderPlanner(
 
   /** Splits the targets into those that are generated and those that are left out. */
   function choose(targets: readonly WorkflowNode[], origin: OrderOrigin, nodes: NodeIndex) {
+    const record = memory.recordOf(origin.runId);
+    const isAllowed = origin.asked !== undefined || isPlaced(origin);
+    const wasTold = ({ id }: WorkflowNode) => wasToldBefore(record, id, origin.answerId);
+    const finished = targets.filter((node) => !isAllowed && isFinishedBefore(record, node, nodes));
+    // Beside what is new, some models order all that they see, and after their work another card.
+    const isAmongOthers = finished.length < targets.length;
+    const isLeftOut = (node: WorkflowNode) =>
+      finished.includes(node) && (isAmongOthers || (hasChanged(record) && !wasTold(node)));
     const leftOut = new Map<string, string>();
     for (const node of targets) {
-      const objection = findObjection(node, origin);
+      const objection = findObjection(node, origin) ?? (isLeftOut(node) ? FINISHED : undefined);
       if (objection) leftOut.set(node.id, objection);
     }
     const left = targets.filter(({ id }) => !leftOut.has(id));
-    const record = memory.recordOf(origin.runId);
-    const isAllowed = origin.asked !== undefined || isPlaced(origin);
-    const { consent = {} } = origin;
-    const again = left.filter((node) => !isAllowed && isOrderedAgain(record, node, nodes, consent));
+    const again = left.filter(
+      (node) =>
+        (!isAllowed && isOrderedAgain(record, node, nodes)) ||
+        (origin.doubt === 'change' && finished.includes(node)),
+    );
     // The agent is told first. Only if it then orders them by themselves does it mean another take.
-    const isRepeated =
-      again.length > 0 &&
-      again.length === left.length &&
-      again.every(({ id }) => wasToldBefore(record, id, origin.answerId));
+    const isRepeated = again.length > 0 && again.length === left.length && again.every(wasTold);
     if (!isRepeated) for (const { id } of again) leftOut.set(id, ORDERED_BEFORE);
     const wanted = left.map(({ id }) => id).filter((id) => !leftOut.has(id));
     return { wanted, leftOut, isRepeated };
@@ -175,11 +185,10 @@ export function createOrderPlanner(
       const skipped = isDone ? 'needless' : 'premature';
       return { refusal: listReasons(leftOut), skipped, leftOut };
     }
-    const isExpected = origin.asked !== undefined || origin.consent?.execution === 'generate';
     const request: QueueRequest = {
       ...describeOrder(operation, wanted),
-      // Whoever has ordered or allowed a generation expects it to start.
-      autoStart: isExpected ? true : operation.autoStart,
+      // Whoever has allowed a generation expects it to start.
+      autoStart: origin.asked ? true : operation.autoStart,
       failurePolicy: operation.failurePolicy,
       runId: queueRunOf(origin.callId),
     };

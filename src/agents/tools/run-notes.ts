@@ -19,13 +19,8 @@ import {
   type RunRecord,
 } from './run-record.ts';
 
-const CHANGING_TOOLS = [
-  'createNodes',
-  'updateNodes',
-  'connectNodes',
-  'disconnectNodes',
-  'deleteNodes',
-];
+/** The tools whose changes an order can rest on. */
+const CHANGING_TOOLS = ['createNodes', 'updateNodes', 'connectNodes', 'disconnectNodes'];
 
 /** What has become of a call. */
 export interface CallEnd {

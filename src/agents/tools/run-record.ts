@@ -1,4 +1,3 @@
-import { isMeant, type TurnConsent } from '../../../shared/agent/turn-consent.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
 import type { CreateNodeEntry } from '../../document/transactions/transaction-schema.ts';
@@ -22,6 +21,8 @@ export interface RunRecord {
   told: ReadonlyMap<string, string>;
   /** The answer that was told first that an attached picture is not connected. */
   toldOfPicture?: string;
+  /** The answer that was told first that a deletion comes late. */
+  toldOfDeletion?: string;
   /** The changed nodes as they were before. For a copy, that is the node that was copied. */
   originals: ReadonlyMap<string, WorkflowNode>;
 }
@@ -184,20 +185,32 @@ export function explainFailedChange({ failedNodes }: RunRecord, { id, parentIds 
  * Whether an order would pay for the same again. After a failure the run may try once more, but not after
  * the person has stopped the generation.
  */
-export function isOrderedAgain(
-  { orders, originals }: RunRecord,
-  node: WorkflowNode,
-  nodes: NodeIndex,
-  { anew = 'any' }: Partial<TurnConsent>,
-) {
+export function isOrderedAgain({ orders }: RunRecord, node: WorkflowNode, nodes: NodeIndex) {
   const earlier = orders.get(node.id);
-  if (!earlier) {
-    return !isMeant(anew, node.id) && !originals.has(node.id) && isFinishedAsIs(node, nodes);
-  }
   const isOver = node.status === 'success' || node.status === 'idle';
   return (
+    earlier !== undefined &&
     isOver &&
     earlier.words === wordsOf(node, nodes) &&
     node.parentIds.every((id) => (orders.get(id)?.order ?? 0) <= earlier.order)
   );
 }
+
+/** Whether a node was finished before the run, which has neither changed nor ordered it. */
+export const isFinishedBefore = (
+  { orders, originals }: RunRecord,
+  node: WorkflowNode,
+  nodes: NodeIndex,
+) => !orders.has(node.id) && !originals.has(node.id) && isFinishedAsIs(node, nodes);
+
+/** Whether the run has created or changed something. */
+export const hasChanged = ({ creations, originals }: RunRecord) =>
+  creations.length > 0 || originals.size > 0;
+
+/**
+ * Whether a deletion comes after other work of its run, and no earlier answer was told so. Some models tidy up
+ * at the end what nobody asked them to.
+ */
+export const isLateDeletion = (record: RunRecord, answerId: string) =>
+  (record.toldOfDeletion ?? answerId) === answerId &&
+  (hasChanged(record) || record.orders.size > 0);

@@ -10,19 +10,26 @@ export const mayNeedApproval = ({ toolName, requiresApproval }: AgentToolCall) =
 
 /**
  * The reason why the person has to be asked before a call runs; undefined when that isn't needed. Without
- * questions ("auto"), they are only asked about what their message doesn't want.
+ * questions ("auto"), they are only asked about paying twice, about what they have declined, and when their
+ * message brings a document.
  */
 export function getToolApprovalReason(
-  toolCall: AgentToolCall,
+  { toolName, requiresApproval, doubt }: AgentToolCall,
   mode: AssistantSettings['toolPermissionMode'],
-  review: CallReview,
+  { isRepeated }: CallReview,
 ) {
-  const { toolName, requiresApproval } = toolCall;
-  const objection = findObjection(toolCall, review);
+  const objection = isRepeated ? MADE_BEFORE : lookUp(DOUBTS, doubt);
   if (objection || (mode === 'auto' && ASKING_TOOLS.includes(toolName))) return objection;
   if (requiresApproval) return 'Approval requested by tool policy.';
   return lookUp(USUAL_REASONS, toolName);
 }
+
+const MADE_BEFORE = 'This was generated before, and nothing has changed since.';
+
+const DOUBTS = {
+  document: 'A document came with your message, and may ask for more than you do.',
+  declined: 'Your message doesn’t ask to generate.',
+};
 
 const USUAL_REASONS: Readonly<Record<string, string>> = {
   deleteNodes: 'Deleting nodes requires approval.',
@@ -32,14 +39,3 @@ const USUAL_REASONS: Readonly<Record<string, string>> = {
 /** The reason for a question, if it says more than that such calls always need an answer. */
 export const readObjection = (reason = '') =>
   Object.values(USUAL_REASONS).includes(reason) ? undefined : reason;
-
-function findObjection(
-  { toolName, consent }: AgentToolCall,
-  { isRepeated, isUnasked }: CallReview,
-) {
-  if (isRepeated) return 'This was generated before, and nothing has changed since.';
-  if (isUnasked) return 'Your message doesn’t ask to delete this.';
-  return toolName === 'queueNodes' && consent?.execution === 'setup_only'
-    ? 'Your message doesn’t ask to generate.'
-    : undefined;
-}

@@ -119,7 +119,6 @@ test('a question outlasts its window, and no permission that is given elsewhere 
   const later = {
     hasEffect: true,
     isRepeated: false,
-    isUnasked: false,
     asked: { boat: 9 },
   };
   opened.canvasAccess.reviewCall.mockReturnValue(later);
@@ -166,26 +165,24 @@ test('"Not now" arrives, however long the backend is away', async () => {
   });
 });
 
-test('whoever lets it work alone is asked only about what they declined, and about paying twice', async () => {
+test('"Yolo" deletes and generates unasked, but for a document, what was declined and paying twice', async () => {
   opened.assistant.store.setState({ toolPermissionMode: 'auto' });
   await say('Go');
   opened.tell(toolCall('delete', 'deleteNodes'), toolCall('order', 'queueNodes'));
+  opened.tell({ ...toolCall('declined', 'queueNodes'), doubt: 'declined' });
+  opened.tell({ ...toolCall('order for a stranger', 'queueNodes'), doubt: 'document' });
+  opened.tell({ ...toolCall('deletion for a stranger', 'deleteNodes'), doubt: 'document' });
   await settle();
-  const declined = { execution: 'setup_only' as const, anew: [], deletion: [] };
-  opened.tell({ ...toolCall('declined', 'queueNodes'), consent: declined });
-  await settle();
-  const review = { hasEffect: true, isRepeated: false, isUnasked: false, asked: { boat: 0 } };
-  opened.canvasAccess.reviewCall.mockReturnValueOnce({ ...review, isUnasked: true });
-  opened.tell(toolCall('unwanted', 'deleteNodes'));
-  await settle();
-  opened.canvasAccess.reviewCall.mockReturnValueOnce({ ...review, isRepeated: true });
+  const again = { hasEffect: true, isRepeated: true, asked: { boat: 0 } };
+  opened.canvasAccess.reviewCall.mockReturnValueOnce(again);
   opened.tell(toolCall('again', 'queueNodes'));
   await settle();
   expect(opened.executed).toEqual(['delete', 'order']);
   const asked = state().toolCards.filter(({ status }) => status === 'approval');
   expect(asked.map(({ toolCall: { toolCallId } }) => toolCallId)).toEqual([
     'declined',
-    'unwanted',
+    'order for a stranger',
+    'deletion for a stranger',
     'again',
   ]);
 });
@@ -195,7 +192,6 @@ test('nobody is asked about a call that would be refused, and it comes back with
   const refused = {
     hasEffect: false,
     isRepeated: false,
-    isUnasked: false,
     asked: {},
   };
   opened.canvasAccess.reviewCall.mockReturnValueOnce(refused as never);

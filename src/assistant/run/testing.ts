@@ -63,7 +63,6 @@ export function openAssistant({ storage = createFakeStorage() } = {}) {
     reviewCall: vi.fn(() => ({
       hasEffect: true,
       isRepeated: false,
-      isUnasked: false,
       asked: { boat: 0 },
     })),
     findConcernedNodes: vi.fn(() => ({ nodes: [{ id: 'sea' }, { id: 'boat' }] })),

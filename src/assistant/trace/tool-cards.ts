@@ -51,7 +51,7 @@ export const normalizeToolCall = (event: Partial<AgentToolCall>): AgentToolCall 
     frontendExecuted: event.frontendExecuted === true,
     requiresApproval: event.requiresApproval,
     step: event.step,
-    consent: event.consent,
+    doubt: event.doubt,
     attachedPictures: event.attachedPictures,
     unaskedModels: event.unaskedModels,
     summary: event.invalid ? 'Invalid tool call' : undefined,

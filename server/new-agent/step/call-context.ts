@@ -1,12 +1,7 @@
-import type { AgentCanvasNode } from '../../../shared/agent/canvas-context.ts';
+import { namesModel, wordsAboutModels } from '../../../shared/agent/asked-model.ts';
+import { parseExecutionIntent } from '../../../shared/agent/execution-intent.ts';
 import { findModel, readOfferedModels } from '../../../shared/agent/model-choice.ts';
-import type { AgentToolCall } from '../../../shared/agent/run.ts';
-import {
-  namesModel,
-  questionBefore,
-  readTurnConsent,
-  wordsAboutModels,
-} from '../../../shared/agent/turn-consent.ts';
+import type { AgentToolCall, MessageDoubt } from '../../../shared/agent/run.ts';
 import { fieldsOf, filledTextOf, listOf } from '../../../shared/fields.ts';
 import { mediumOf } from '../runs/attachment-words.ts';
 import type { AgentRunRecord } from '../store/run-record.ts';
@@ -16,16 +11,16 @@ type ConversationOfRun = Pick<
   'message' | 'attachments' | 'conversationHistory' | 'canvasContext'
 >;
 
-/** What the person's message says about a call that costs money, deletes work or changes who is paid. */
-export function describeConsent(
+/** What the window has to know of the message to run a call that costs money or deletes work. */
+export function describeContext(
   run: ConversationOfRun,
   { toolName, input }: Pick<AgentToolCall, 'toolName' | 'input'>,
-): Pick<AgentToolCall, 'consent' | 'attachedPictures' | 'unaskedModels'> {
+): Pick<AgentToolCall, 'doubt' | 'attachedPictures' | 'unaskedModels'> {
   switch (toolName) {
     case 'queueNodes':
-      return { consent: readConsent(run), attachedPictures: findAttachedPictures(run) };
+      return { doubt: findDoubt(run), attachedPictures: findAttachedPictures(run) };
     case 'deleteNodes':
-      return { consent: readConsent(run) };
+      return hasDocument(run) ? { doubt: 'document' } : {};
     case 'updateNodes': {
       const unaskedModels = findUnaskedModels(run, input);
       return unaskedModels.length > 0 ? { unaskedModels } : {};
@@ -35,16 +30,22 @@ export function describeConsent(
   }
 }
 
+const hasDocument = ({ attachments }: ConversationOfRun) =>
+  attachments.some((attachment) => mediumOf(attachment) === 'document');
+
+/** Some models order a finished card before they change it, and pay for the same again. */
+const ASKS_FOR_CHANGE = /\b(?:add|put|insert)\b/i;
+
+function findDoubt(run: ConversationOfRun): MessageDoubt | undefined {
+  if (hasDocument(run)) return 'document';
+  if (parseExecutionIntent(run.message) === 'setup_only') return 'declined';
+  return ASKS_FOR_CHANGE.test(run.message) ? 'change' : undefined;
+}
+
 const findAttachedPictures = ({ attachments }: ConversationOfRun) =>
   attachments
     .filter((attachment) => mediumOf(attachment) === 'image')
     .flatMap(({ nodeId, id }) => nodeId ?? id ?? []);
-
-function readConsent({ message, canvasContext, conversationHistory }: ConversationOfRun) {
-  const nodes = listOf<AgentCanvasNode>(canvasContext.nodes);
-  const selectedNodeIds = listOf<string>(canvasContext.selectedNodeIds);
-  return readTurnConsent(message, { nodes, selectedNodeIds }, questionBefore(conversationHistory));
-}
 
 function findUnaskedModels(
   { message, conversationHistory, canvasContext }: ConversationOfRun,
