@@ -11,7 +11,7 @@ const words = (ms: number) =>
   `Rate limit reached for images per min: Limit 5, Used 5. Please try again in ${ms / 1000}s.`;
 
 /** A service that takes five orders a minute and makes each in half a minute. Some also count what they refuse. */
-function startBusyService(countsRefusals: boolean) {
+function startBusyService(countsRefusals: boolean, namedMs = 12_000) {
   let counted: number[] = [];
   let refused = 0;
   const order = async () => {
@@ -20,7 +20,7 @@ function startBusyService(countsRefusals: boolean) {
     if (counted.length >= 5) {
       if (countsRefusals) counted.push(now);
       refused += 1;
-      throw new Failure(words(12_000), { statusCode: 429 });
+      throw new Failure(words(namedMs), { statusCode: 429 });
     }
     counted.push(now);
     await new Promise((done) => setTimeout(done, MINUTE / 2));
@@ -42,6 +42,32 @@ test.each([false, true])(
     expect(refusals()).toBeLessThan(30);
   },
 );
+
+test('eighty orders at once all come from a service that takes five a minute, and asks for a minute', async () => {
+  const { order } = startBusyService(false, MINUTE);
+  const all = Promise.all(Array.from({ length: 80 }, () => paidRequest('Google', order)));
+  all.catch(() => {});
+  await vi.advanceTimersByTimeAsync(20 * MINUTE);
+  expect(await all).toHaveLength(80);
+});
+
+test('orders that are cancelled while they wait hold up no other', async () => {
+  const busy = new Failure('Sorry', { statusCode: 429, retryAfterMs: MINUTE });
+  const cancelling = new AbortController();
+  const cancelled = Array.from({ length: 20 }, () =>
+    paidRequest('Kie', () => Promise.reject(busy), { cancelSignal: cancelling.signal }),
+  );
+  const ends = Promise.allSettled(cancelled);
+  await vi.advanceTimersByTimeAsync(1000);
+  cancelling.abort();
+  expect((await ends).map(({ status }) => status)).toEqual(Array(20).fill('rejected'));
+
+  const soon = new Failure('Sorry', { statusCode: 429, retryAfterMs: 5000 });
+  const send = vi.fn(async () => 'picture').mockRejectedValueOnce(soon);
+  void paidRequest('Kie', send);
+  await vi.advanceTimersByTimeAsync(5000);
+  expect(send).toHaveBeenCalledTimes(2);
+});
 
 test('a limit that lasts for hours ends the order, and says how long', async () => {
   const busy = new Failure('Sorry', { statusCode: 429, retryAfterMs: 119 * MINUTE });

@@ -1,4 +1,3 @@
-import { countWithNoun } from '../count.ts';
 import { Failure, messageOf } from '../failure.ts';
 import { connectionAdvice, joinSentences } from '../failure-text.ts';
 import { fieldsOf, textOf } from '../fields.ts';
@@ -9,7 +8,6 @@ import { generationCancelled } from './follow-task.ts';
 import type { OrderWatch, Upload } from './provider-status.ts';
 import { findRefusal, longLimit, SERVICE_UNAVAILABLE } from './refusals.ts';
 import { shortReason } from './short-reason.ts';
-import { createWaitingLine } from './waiting-line.ts';
 import { watchUpload } from './watch-upload.ts';
 
 export { MAY_HAVE_BEEN_CHARGED } from './charge-warning.ts';
@@ -58,21 +56,19 @@ export interface PaidRequestOptions extends OrderWatch {
   isDoneOnce?: boolean;
 }
 
-/** The services that have refused orders for a moment, with those that wait there. */
-const lines = new Map<string, ReturnType<typeof createWaitingLine>>();
+/** How many orders wait at each service that has refused them for a moment. */
+const waiting = new Map<string, number>();
 
-function lineOf(service: string) {
-  const line = lines.get(service) ?? createWaitingLine();
-  lines.set(service, line);
-  return line;
-}
+/** The longest time between two of them. If all came back at once, most would be refused again. */
+const PACE_MS = 12_000;
 
 /**
  * Sends the request that orders a generation and costs money. If the answer is lost or the service
  * itself fails, the request is not repeated, because the work may have been done: the error then
  * says that it may have been charged. It is repeated only when the service refused it for a reason that
- * passes, and named the time to wait, since a refusal costs nothing. A cancelled order is not sent, and
- * `send` ends its upload. Also runs in the page.
+ * passes, and named the time to wait, since a refusal costs nothing. It then comes after those that wait
+ * already, and waits longer each time. A cancelled order is not sent, and `send` ends its upload. Also runs in
+ * the page.
  */
 export async function paidRequest<Answer>(
   service: string,
@@ -85,22 +81,22 @@ export async function paidRequest<Answer>(
   }: PaidRequestOptions = {},
 ): Promise<Answer> {
   if (watch.cancelSignal?.aborted) throw generationCancelled();
-  const line = lineOf(service);
-  /** How long the line had stood still when this order joined it. */
-  let stoodBefore = 0;
-  for (let tries = 0; ; tries += 1) {
+  let waitedMs = 0;
+  for (let tries = 1; ; tries += 1) {
     try {
       return await send(uploadTo(service, watch));
     } catch (thrown) {
       const error = thrown as Failure;
       const askedMs = askedWaitOf(error, isDoneOnce);
       if (askedMs > LONGEST_WAIT_MS && !isFreeOnError) throw longLimit(service, askedMs, error);
-      if (tries === 0) stoodBefore = line.waitedMs();
-      if (!askedMs || line.waitedMs() - stoodBefore + askedMs > maxWaitMs)
-        throw finalFailure(service, error, isFreeOnError);
-      const isAgain = tries > 0;
-      const join = (ms: number, signal?: AbortSignal) => line.join(ms, { isAgain, signal });
-      await waitForTurn(service, askedMs, watch, join, isAgain ? 0 : line.length());
+      const ownMs = askedMs * tries;
+      waitedMs += ownMs;
+      if (!askedMs || waitedMs > maxWaitMs) throw finalFailure(service, error, isFreeOnError);
+      const before = waiting.get(service) ?? 0;
+      waiting.set(service, before + 1);
+      await waitForTurn(service, ownMs + before * Math.min(ownMs, PACE_MS), watch).finally(() =>
+        waiting.set(service, waiting.get(service)! - 1),
+      );
     }
   }
 }
@@ -139,16 +135,12 @@ export async function waitForTurn(
   ms: number,
   { onStatus, cancelSignal }: OrderWatch,
   sleep: (ms: number, signal?: AbortSignal) => Promise<unknown> = pause,
-  ordersBefore = 0,
 ) {
   onStatus?.({
     phase: 'queued',
     isOrdered: false,
     label: `${service} is busy`,
-    detail:
-      ordersBefore > 0
-        ? `${countWithNoun(ordersBefore, 'order goes', 'orders go')} first`
-        : `Trying again in ${Math.ceil(ms / 1000)} s`,
+    detail: `Trying again in ${Math.ceil(ms / 1000)} s`,
   });
   await sleep(ms, cancelSignal);
   if (cancelSignal?.aborted) throw generationCancelled();
