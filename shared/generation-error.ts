@@ -56,7 +56,7 @@ const endsInCode = /(?:^|: )[a-z\d]+(?:_[a-z\d]+)+$/i;
 const refusedImage = /unable to process input image|invalid_argument/i;
 const explainedImage = /pika|could not generate|could not read/i;
 const tellsWhatToDo =
-  /choose |before you run it again|re-attach|switch to|add (?:\w+ )?credit|top up|sign in|provider settings|please (?:go to|contact)|enable it|rephras|different prompt|modify your|purchase more|remove the|change the/i;
+  /https?:|choose |before you run it again|re-attach|switch to|add (?:\w+ )?credit|top up|sign in|provider settings|please contact|rephras|different prompt|modify your|purchase more|remove the|change the/i;
 /** This is advice only where nothing better is known. */
 const tellsLittle = /try again|retry|check (?:the|your)/i;
 /** Such a sentence is left out where trying again doesn't help. */

@@ -1,3 +1,5 @@
+import { LONGEST_READ } from './answer-words.ts';
+
 const ID = String.raw`(?:[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}|\d{6,}|X{6,})`;
 const OWNERS = 'key|organi[sz]ation|project|team|account|user|consumer|customer|workspace|tenant';
 
@@ -14,4 +16,7 @@ const ACCOUNT_NAMES: [RegExp, string][] = [
 
 /** A service's text without the names of keys, organisations, projects and teams. */
 export const withoutAccountNames = (text: string) =>
-  ACCOUNT_NAMES.reduce((rest, [name, mark]) => rest.replace(name, mark), text);
+  ACCOUNT_NAMES.reduce(
+    (rest, [name, mark]) => rest.replace(name, mark),
+    text.slice(0, LONGEST_READ),
+  );

@@ -5,7 +5,8 @@ import { parseJson } from '../parse-json.ts';
 const NOT_THE_REASON =
   /^(?:input|prompt|param|loc|url|links|documentation|domain|locale|@type|metadata_?headers|task_?(?:type|uuid)|usage|costs?)$/i;
 const DEEPEST = 8;
-const LONGEST = 4000;
+/** The part of a text that is read, since some patterns take long for more. */
+export const LONGEST_READ = 10_000;
 
 /** The prompt, where a sentence quotes it: "The prompt 'a violent storm' is too long". */
 const QUOTED_PROMPT = /(?<=\bprompt\W{1,2})(?:"[^"]*"|'.*?'(?!\p{L})|“[^”]*”)/giu;
@@ -13,15 +14,19 @@ const QUOTED_PROMPT = /(?<=\bprompt\W{1,2})(?:"[^"]*"|'.*?'(?!\p{L})|“[^”]*�
 /** The answer of another service, which some repeat as a text; undefined for other texts. */
 const answerIn = (text: string) => (/^\s*[{[]/.test(text) ? parseJson(text) : undefined);
 
-/** All texts in an answer that may tell its reason, whatever their fields are called. */
-function textsIn(value: unknown, depth = 0): string[] {
+/**
+ * All texts in an answer that may tell its reason, whatever their fields are called. A number comes with the
+ * name of its field.
+ */
+function textsIn(value: unknown, depth = 0, field = ''): string[] {
   if (typeof value === 'string') {
     const inner = answerIn(value);
-    return inner === undefined ? [value] : textsIn(inner, depth + 1);
+    if (inner !== undefined) return textsIn(inner, depth + 1);
+    return [/^\d+$/.test(value) ? `${field} ${value}` : value];
   }
   if (typeof value !== 'object' || !value || depth > DEEPEST) return [];
   return Object.entries(value).flatMap(([name, inner]) =>
-    !Array.isArray(value) && NOT_THE_REASON.test(name) ? [] : textsIn(inner, depth + 1),
+    !Array.isArray(value) && NOT_THE_REASON.test(name) ? [] : textsIn(inner, depth + 1, name),
   );
 }
 
@@ -34,8 +39,8 @@ export const plainWordsOf = (answer: unknown) =>
   textsIn(answer)
     .map((text) =>
       text
+        .slice(0, LONGEST_READ)
         .replace(QUOTED_PROMPT, ' ')
-        .slice(0, LONGEST)
         .replace(/https?:\/\/\S+/g, ' ')
         .replace(/([a-z])([A-Z])/g, '$1 $2')
         .replace(/n['’]t\b/g, ' not')

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { delayIn } from './answer-words.ts';
 import { findRefusal } from './refusals.ts';
+import { shortReason } from './short-reason.ts';
 
 const told = (message: string, fields: object = {}) => ({ error: { message, ...fields } });
 
@@ -99,6 +100,14 @@ test.each<[code: string | undefined, status: number, answer: unknown, delayMs?: 
 ])('%s: %i %j', (code, status, providerError, delayMs = 0) => {
   expect(findRefusal({ statusCode: status, providerError })?.code).toBe(code);
   if (delayMs) expect(delayIn(providerError)).toBe(delayMs);
+});
+
+test('an answer of nothing but quotation marks is read at once', () => {
+  const message = `'"`.repeat(150_000);
+  const begun = performance.now();
+  expect(findRefusal({ message, providerError: { message } })).toBeUndefined();
+  expect(shortReason(message)).toMatch(/^['"]+$/);
+  expect(performance.now() - begun).toBeLessThan(5000);
 });
 
 test('a limit may name the moment at which it ends', () => {

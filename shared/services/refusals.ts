@@ -147,7 +147,7 @@ const REFUSALS: readonly Refusal[] = [
   },
   {
     code: 'prompt_too_long',
-    signs: /\d characters\b|(?:prompt|text|string) (?:is )?too long/,
+    signs: /\d characters\b|prompt length|(?:prompt|text|string) (?:is )?too long/,
     advice: 'Shorten the prompt, then retry.',
   },
   // These come before refused content, since some settings are called "moderation" or "safety".
@@ -188,6 +188,12 @@ const REFUSALS: readonly Refusal[] = [
   // Google names a delay of some seconds beside the quota of a whole day.
   { ...DAY_LIMIT_REACHED, signs: /per day per (?:project|model)|per (?:project|model) per day/ },
   {
+    code: 'quota_reached',
+    signs: /quota increase/,
+    sentence: "{service}'s limit for this model is reached.",
+    advice: 'Retry in a minute, or raise the limit in your {service} account.',
+  },
+  {
     ...RATE_LIMITED,
     signs:
       /credits? [^|]*reserved|concurren(?:t|cy) [^|]*(?:limit|exceeded)|per (?:minute|second)\b|\brpm\b|(?:retry|try again) (?:in|after) \d/,
@@ -197,6 +203,8 @@ const REFUSALS: readonly Refusal[] = [
     signs:
       /(?:limit|quota|requests)[^|]*(?:per day|daily|\brpd\b)|(?:per day|daily|\brpd\b)[^|]*(?:limit|quota)/,
   },
+  // Some services say in one sentence that either the credits or this limit are used up.
+  { ...BUDGET_REACHED, signs: /^(?!.*\bcredits\b).*(?:spend|spending|usage) limit/ },
   {
     code: 'credit_missing',
     signs: CREDIT_MISSING,
@@ -205,8 +213,6 @@ const REFUSALS: readonly Refusal[] = [
     advice: 'Add credit to your {service} account, then retry.',
     isAboutAccount: true,
   },
-  // Some services say in one sentence that either the credit or this limit is used up.
-  { ...BUDGET_REACHED, signs: /(?:spend|spending|usage) limit/ },
   {
     code: 'model_unavailable',
     signs:
@@ -269,16 +275,16 @@ const REFUSALS: readonly Refusal[] = [
     isAboutAccount: true,
   },
   {
+    code: 'key-ended',
+    signs:
+      /\bconsumer invalid\b|\binvalid grant\b|\bproject\b[^|]{0,40}\barchived|(?:\bservice account|(?<!\baccount [^|]*)\b(?:key|(?<!access )token))\b[^|]{0,60}\b(?:leaked|compromised|expired|revoked|disabled|deactivated|blocked|deleted|rotated|inactive)/,
+    sentence: '{service} no longer takes this key. Make a new one.',
+    isAboutAccount: true,
+  },
+  {
     ...ACCOUNT_CLOSED,
     signs:
       /\b(?:account|user|consumer|project|organi[sz]ation|team|workspace|tenant)\b[^|]{0,60}\b(?:deactivated|suspended|closed|terminated|banned|disabled|locked|blocked|deleted)/,
-  },
-  {
-    code: 'key-ended',
-    signs:
-      /\bconsumer invalid\b|\binvalid grant\b|\bproject\b[^|]{0,40}\barchived|\b(?:key|(?<!access )token)\b[^|]{0,40}\b(?:leaked|compromised|expired|revoked|disabled|deactivated|blocked|deleted|rotated|inactive)/,
-    sentence: '{service} no longer takes this key. Make a new one.',
-    isAboutAccount: true,
   },
   {
     code: 'role',

@@ -3,7 +3,7 @@ import { MAY_HAVE_BEEN_CHARGED, NOTHING_CHARGED } from './charge-warning.ts';
 
 /** Sentences that help only programmers and the service's support. */
 const FOR_OTHERS =
-  /^\(?(?:for more information|if you |you can |to (?:monitor|increase)\b|visit |call |please (?:include|refer|contact \S+@)|support codes?|check that you|team[:,]|(?:request|error|operation) id|\S+=)|https?:\S+$/i;
+  /^\(?(?:for more information|if you |you can |to (?:monitor|increase)\b|visit |call |please (?:include|refer|contact \S+@)|support codes?|check that you|team[:,]|(?:request|error|operation) id|\S+=)/i;
 
 /** Our own words, which have to stay. */
 const ABOUT_MONEY = [MAY_HAVE_BEEN_CHARGED, NOTHING_CHARGED];

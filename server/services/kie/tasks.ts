@@ -61,12 +61,12 @@ function readMarketTask(answer: KieAnswer, data: Fields, label: string): KieTask
   throw finishedWithoutResult('Kie task completed but returned no result URLs');
 }
 
-/** The code with which Kie answers for a clip of Veo that has failed. */
-const GENERATION_FAILED = 501;
+/** The codes with which Kie answers for a clip of Veo that was refused or has failed. */
+const ENDED_CODES = [400, 501];
 
 function readVeoTask(answer: KieAnswer, { successFlag, errorMessage, response }: Fields): KieTask {
   const flag = Number(successFlag);
-  if (flag === 2 || flag === 3 || answer.code === GENERATION_FAILED) {
+  if (flag === 2 || flag === 3 || ENDED_CODES.includes(answer.code as number)) {
     const reason = textOf(errorMessage) || answer.reason || 'Kie Veo task failed';
     return { status: 'error', providerState: 'failed', errorMessage: reason };
   }

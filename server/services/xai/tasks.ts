@@ -1,8 +1,11 @@
 import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
-import { finishedWithoutResult, taskEnded } from '../../../shared/services/follow-task.ts';
+import {
+  finishedWithoutResult,
+  taskEnded,
+  tellsRefusedContent,
+} from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
-import { isAboutContent } from '../../../shared/services/refusals.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askXai, reasonIn, type XaiAnswer } from './api.ts';
 
@@ -20,7 +23,8 @@ export async function readXaiTask(kind: XaiTaskKind, id: string, apiKey: string)
   const label = `xAI ${what} status`;
   const raw = await askXai(`/${kind}/${encodeURIComponent(id)}`, { apiKey, label }).catch(
     (error: Failure): XaiAnswer => {
-      if (isAboutContent(error)) throw taskEnded(describeWithheld(what, ', but charges for it'));
+      if (tellsRefusedContent(error))
+        throw taskEnded(describeWithheld(what, ', but charges for it'));
       if (isAboutTask(error)) return { ...fieldsOf(error.providerError), status: 'failed' };
       throw error;
     },
