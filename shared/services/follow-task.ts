@@ -109,14 +109,17 @@ export const generationCancelled = () => taskEnded(GENERATION_CANCELLED);
 export const hasTaskEnded = (error: unknown) => (error as Failure | undefined)?.taskEnded === true;
 
 /**
- * Whether the answer to a question about a task says that its content was refused, which is final. A service
- * that can't answer now says nothing of the task, whatever its words are.
+ * Whether a question about a task was answered with the HTTP status of a service that can't answer now. That
+ * says nothing of the task, whatever its words are.
  */
+export const isPassingTrouble = (status: unknown) =>
+  status === 408 || status === 429 || Number(status) >= 500;
+
+/** Whether the answer to a question about a task says that its content was refused, which is final. */
 export function tellsRefusedContent(error: unknown) {
   const { statusCode, httpStatus, providerError } = error as Failure;
-  const status = Number(statusCode ?? httpStatus);
-  const canAnswer = status !== 408 && status !== 429 && !(status >= 500);
-  return canAnswer && providerError !== undefined && isAboutContent(error as Failure);
+  const isAnswer = providerError !== undefined && !isPassingTrouble(statusCode ?? httpStatus);
+  return isAnswer && isAboutContent(error as Failure);
 }
 
 /** How often a service must say in a row that a result is missing before it is believed. */

@@ -192,6 +192,7 @@ const REFUSALS: readonly Refusal[] = [
     signs: /quota increase/,
     sentence: "{service}'s limit for this model is reached.",
     advice: 'Retry in a minute, or raise the limit in your {service} account.',
+    isAboutAccount: true,
   },
   {
     ...RATE_LIMITED,

@@ -1,6 +1,6 @@
 import type { Failure } from '../../../shared/failure.ts';
 import { fieldsOf, textOf } from '../../../shared/fields.ts';
-import { taskEnded } from '../../../shared/services/follow-task.ts';
+import { isPassingTrouble, taskEnded } from '../../../shared/services/follow-task.ts';
 import type { ProviderTaskRecord } from '../providers/provider-adapter.ts';
 
 const listOf = (value: unknown): unknown[] =>
@@ -59,8 +59,6 @@ export function extractFalDownstreamFailure({ providerError }: Failure): string 
   return undefined;
 }
 
-const PASSING_TROUBLE = [429, 500, 502, 503, 504];
-
 /**
  * The reason why a finished request has no result; undefined when the result may still be
  * available. fal reports a model's refusal, such as that of its content check, only when the result
@@ -77,7 +75,7 @@ export function extractFalResultFailure(error: unknown): string | undefined {
       .find(Boolean);
   const isGatewaysOwn = typeof detail !== 'object' && !/downstream/i.test(`${detail}`);
   if (isGatewaysOwn && /still in progress/i.test(`${detail}`)) return undefined;
-  if (!type && isGatewaysOwn && PASSING_TROUBLE.includes(statusCode)) return undefined;
+  if (!type && isGatewaysOwn && isPassingTrouble(statusCode)) return undefined;
   const downstream = extractFalDownstreamFailure(failure);
   if (downstream) return downstream;
   const isFinal = type || [400, 422].includes(statusCode);

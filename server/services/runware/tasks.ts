@@ -1,6 +1,6 @@
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
-import { finishedWithoutResult } from '../../../shared/services/follow-task.ts';
+import { finishedWithoutResult, isPassingTrouble } from '../../../shared/services/follow-task.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import {
@@ -25,8 +25,8 @@ export interface RunwareTaskRecord extends ProviderTaskRecord {
 }
 
 const FAILED = ['error', 'failed', 'cancelled', 'canceled'];
-/** HTTP statuses that concern the status request and not the task. */
-const ABOUT_THE_QUESTION = [401, 402, 403, 408, 429];
+/** HTTP statuses that concern the account and not the task. */
+const ABOUT_ACCOUNT = [401, 402, 403];
 /** How long after an order an unknown task may still be on its way. */
 const ARRIVAL_MS = 60_000;
 /** After this time, missing pictures are given up, so that the finished ones are delivered. */
@@ -53,8 +53,9 @@ export async function getRunwareTaskRecord({
         });
   }
   const status = (error && statusOf(error, answer.statusCode)) ?? 0;
-  const isAboutTask = error?.taskUUID === taskId && !ABOUT_THE_QUESTION.includes(status);
-  if (error && (status >= 500 || !isAboutTask)) {
+  const isAboutTask =
+    error?.taskUUID === taskId && !ABOUT_ACCOUNT.includes(status) && !isPassingTrouble(status);
+  if (error && !isAboutTask) {
     const details = { statusCode: status, retryAfterMs: answer.retryAfterMs };
     throw new Failure(`${label} failed: ${reasonOf(error, `HTTP ${status}`)}`, details);
   }

@@ -2,6 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
 import {
   finishedWithoutResult,
+  isPassingTrouble,
   taskEnded,
   tellsRefusedContent,
 } from '../../../shared/services/follow-task.ts';
@@ -49,8 +50,8 @@ export async function readXaiTask(kind: XaiTaskKind, id: string, apiKey: string)
 }
 
 /** Whether xAI tells with a refusal of the question that the task itself has failed. */
-const isAboutTask = ({ statusCode = 0, providerError }: Failure) =>
-  statusCode < 500 && /^imagine:/.test(textOf(fieldsOf(providerError).type));
+const isAboutTask = ({ statusCode, providerError }: Failure) =>
+  !isPassingTrouble(statusCode) && /^imagine:/.test(textOf(fieldsOf(providerError).type));
 
 const isWithheld = (media: unknown) => fieldsOf(media).respect_moderation === false;
 
