@@ -241,7 +241,7 @@ const REFUSALS: readonly Refusal[] = [
   {
     ...SETTINGS_REFUSED,
     signs:
-      /(?:field|parameter|argument|value)\b[^|]{0,40}(?:required|invalid|missing|not allowed)|missing (?:required )?(?:parameter|field)|invalid (?:[a-z]+ )?(?:value|combination|size|resolution)|supported (?:[a-z]+ ){1,3}are\b|should be '|expected one of|allowed (?:options|values)|cannot be empty|validation error|supported (?:[a-z]+ ){1,2}\d|contains an invalid argument/,
+      /(?:field|parameter|argument|value)\b[^|]{0,40}(?:required|invalid|missing|not allowed)|missing (?:required )?(?:parameter|field)|invalid (?:[a-z]+ )?(?:value|combination|size|resolution)|\bonly [^|]{0,40} supported|supported (?:[a-z]+ ){1,3}are\b|should be '|expected one of|allowed (?:options|values)|cannot be empty|validation error|supported (?:[a-z]+ ){1,2}\d|contains an invalid argument/,
   },
   {
     ...OUT_OF_ORDER,
