@@ -40,7 +40,9 @@ export async function runWithNode24(program) {
   const windows = process.platform === 'win32';
   const bundled = join(root, 'node_modules/node/bin', windows ? 'node.exe' : 'node');
   if (!existsSync(bundled) && version < 24) {
-    stop('The package "node" came without its program. This brings it: npm rebuild node');
+    // Where npm is set to ignore the scripts of packages, this one came without its program.
+    const code = await npm('rebuild', 'node', '--ignore-scripts=false');
+    if (code !== 0) stop('Node 24 could not be installed: see what npm says above.');
   }
   const node = existsSync(bundled) ? realpathSync(bundled) : process.execPath;
   process.chdir(root);
@@ -107,12 +109,17 @@ function packagesIn(file) {
 
 async function installPackages() {
   console.log('Installing packages (only the first time and after changes)…');
-  const options = ['ci', '--no-fund', '--no-audit', '--loglevel=error'];
-  const npm = process.env.npm_execpath;
-  const code = npm
-    ? await run(process.execPath, [npm, ...options], { cwd: root })
-    : await run('npm', options, { cwd: root, shell: true });
+  const code = await npm('ci', '--no-fund', '--no-audit');
   if (code !== 0) stop('The packages could not be installed: see what npm says above.');
+}
+
+/** @param {string[]} command */
+function npm(...command) {
+  const options = [...command, '--loglevel=error'];
+  const program = process.env.npm_execpath;
+  return program
+    ? run(process.execPath, [program, ...options], { cwd: root })
+    : run('npm', options, { cwd: root, shell: true });
 }
 
 /** @param {string} message */
