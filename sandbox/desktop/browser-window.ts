@@ -201,7 +201,7 @@ export class BrowserWindow extends StrictEmitter {
     const { width = 800, height = 600 } = this.options;
     const opened = openAppWindow(app.getPath('userData'), EMPTY_PAGE, { width, height });
     const target = await opened.catch((error) => {
-      console.error('No window could be opened (is there a display?):', error.message);
+      console.error('No window could be opened. The browser says:', error.message);
       app.exit(1);
     });
     if (!target) return;

@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process';
 import { existsSync, mkdirSync, rmSync } from 'node:fs';
 import { join } from 'node:path';
+import { createInterface } from 'node:readline';
 import type { Readable, Writable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { Protocol } from 'devtools-protocol/types/protocol.js';
@@ -73,7 +74,7 @@ export async function openAppWindow(
     // If the running browser ends just now, the new process stays as a browser. The pipe makes it
     // end with us.
     const handOver = ['--remote-debugging-pipe', `--user-data-dir=${profile}`, ...ownArguments];
-    spawn(program, [...rootArguments(), ...handOver], {
+    spawn(program, [...sandboxArguments(), ...handOver], {
       stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'],
     });
   } else {
@@ -123,18 +124,14 @@ async function launch(userData: string, ownArguments: string[]): Promise<Chromiu
   }
   const profile = await freeProfile(userData);
   const child = spawn(program, [...commonArguments(profile), ...ownArguments], {
-    stdio: [
-      'ignore',
-      'ignore',
-      process.env.MORLAVEX_SANDBOX_VERBOSE ? 'inherit' : 'ignore',
-      'pipe',
-      'pipe',
-    ],
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     // In a process group of its own, Ctrl+C in the terminal doesn't end the browser before the
     // application.
     detached: process.platform !== 'win32',
   });
-  const [, , , input, output] = child.stdio;
+  const [, , complaints, input, output] = child.stdio;
+  if (process.env.MORLAVEX_SANDBOX_VERBOSE) complaints?.pipe(process.stderr);
+  const lastWords = readLastWords(complaints as Readable);
   const connection = connectTo(input as Writable, output as Readable);
   const { browser } = connection;
 
@@ -173,8 +170,17 @@ async function launch(userData: string, ownArguments: string[]): Promise<Chromiu
       flatten: true,
       filter: [{ type: 'page' }],
     }),
-  ]);
+  ]).catch(async () => {
+    throw new Error((await lastWords).replace('--no-sandbox', 'npm start -- --no-sandbox'));
+  });
   return { browser, process: child, ended, program, profile };
+}
+
+/** The last two lines of a browser that has ended. They say what it lacks, such as a display. */
+async function readLastWords(complaints: Readable) {
+  let last: string[] = [];
+  for await (const line of createInterface(complaints)) last = [...last.slice(-1), line];
+  return last.join('\n');
 }
 
 function close(targetId: string) {
@@ -218,14 +224,18 @@ function commonArguments(profile: string) {
     ...(isHeadless ? ['--headless=new'] : []),
     ...(process.env.MORLAVEX_SANDBOX_MICROPHONE ? ['--use-fake-device-for-media-stream'] : []),
     ...(hasGpu() ? [] : softwareGraphics),
-    ...rootArguments(),
+    ...sandboxArguments(),
     ...(process.env.MORLAVEX_SANDBOX_BROWSER_SWITCHES?.split(' ') ?? []),
     ...Array.from(switches, ([name, value]) => (value ? `--${name}=${value}` : `--${name}`)),
   ];
 }
 
-// Chromium doesn't run as root with its sandbox. `--test-type` hides the warning about that.
-const rootArguments = () => (process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []);
+// Chromium doesn't run as root with its sandbox, and where it has none, it proposes this switch.
+// `--test-type` hides the warning about that.
+const sandboxArguments = () =>
+  process.getuid?.() === 0 || process.argv.includes('--no-sandbox')
+    ? ['--no-sandbox', '--test-type']
+    : [];
 
 // Without a graphics card WebGL still works; drawing the page itself without it gave 60 frames a
 // second instead of 10.

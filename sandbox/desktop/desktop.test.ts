@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process';
+import { type ChildProcess, spawn, spawnSync } from 'node:child_process';
 import { once } from 'node:events';
 import {
   existsSync,
@@ -28,12 +28,13 @@ let website: Server;
 
 type Shell = ReturnType<typeof startShell>;
 
+const program = [
+  '--import',
+  join(import.meta.dirname, 'register.js'),
+  join(import.meta.dirname, 'fixture/main.ts'),
+];
+
 function startShell(...args: string[]) {
-  const program = [
-    '--import',
-    join(import.meta.dirname, 'register.js'),
-    join(import.meta.dirname, 'fixture/main.ts'),
-  ];
   const child: ChildProcess = spawn(process.execPath, [...program, ...args], {
     env: {
       ...process.env,
@@ -254,4 +255,15 @@ test('a killed shell takes its browser along, and the next one starts', async ()
   await shell.reported('window-all-closed');
   if (shell.child.exitCode === null) await once(shell.child, 'exit');
   expect(shell.child.exitCode).toBe(0);
+});
+
+test('a browser that can open no window says why, and how it can', () => {
+  const browser = join(folder, 'browser');
+  writeFileSync(browser, '#!/bin/sh\necho "No usable sandbox! Try using --no-sandbox." >&2\n', {
+    mode: 0o755,
+  });
+  const env = { ...process.env, XDG_CONFIG_HOME: join(folder, 'new'), MORLAVEX_BROWSER: browser };
+  const { stderr, status } = spawnSync(process.execPath, program, { env, encoding: 'utf8' });
+  expect(stderr).toContain('No usable sandbox! Try using npm start -- --no-sandbox.');
+  expect(status).toBe(1);
 });
