@@ -18,7 +18,7 @@ async function launch(args: string[]) {
   if (missing.includes('browser')) return 1;
   if (process.platform === 'linux' && !hasDisplay()) {
     console.error(
-      'There is no display to open a window on. This needs none: npm run serve. This brings one: xvfb-run npm start',
+      'There is no display to open a window on. This needs none: npm run serve. With the packages xvfb and xauth, this brings one: xvfb-run npm start',
     );
     return 1;
   }

@@ -1,4 +1,5 @@
 import { buildWhenChanged } from '../../scripts/build.ts';
+import { installMissingTools } from '../../scripts/machine.ts';
 import { setup as provideDisplay } from '../kit/display.ts';
 import { benchAssistant } from './assistant.ts';
 import { benchCanvas } from './canvas.ts';
@@ -18,6 +19,7 @@ const benchmarks = {
   assistant: benchAssistant,
 };
 
+if (installMissingTools('browser', 'ffmpeg', 'display').length > 0) process.exit(1);
 await buildWhenChanged();
 const endDisplay = await provideDisplay();
 const wanted = process.argv.slice(2);
