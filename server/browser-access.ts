@@ -82,5 +82,10 @@ export const SIGN_IN_PAGE = `<!doctype html>
     <input name="key" type="password" aria-label="Key" autocomplete="off" required autofocus />
     <button>Open</button>
   </form>
+  <script>
+    // After a click on another page, the browser sends the new cookie only with this page's own request.
+    const [{ type }] = performance.getEntriesByType('navigation');
+    if (location.hash && type !== 'reload') location.reload();
+  </script>
 </html>
 `;

@@ -36,7 +36,9 @@ test('one command serves a page in which one can sign up and ask the assistant',
   const browser = await launchBrowser();
   onTestFinished(() => browser.close());
   const page = await browser.newPage();
-  await page.goto(/http:\S+/.exec(said)![0]);
+  // As from a mail or a chat in the browser.
+  await page.setContent(`<a href="${/http:\S+/.exec(said)![0]}">Morlavex</a>`);
+  await page.getByRole('link').click();
   await signUp(page);
   await page.getByTestId('ask-morly-button').click();
   await page.getByTestId('new-agent-prompt-input').fill('Hello');
