@@ -32,8 +32,10 @@ export function serveBrowserPage() {
     cpSync(join(import.meta.dirname, '../../dist'), pageDir, { recursive: true });
     for (const [name, value] of Object.entries(profile.cloud.settings)) vi.stubEnv(name, value);
     createLibraryFolders(libraryDir);
+    const configDir = join(folder, 'config');
+    vi.stubEnv('MORLAVEX_CONFIG_DIR', configDir);
     const jobs = createGenerationJobs(openDatabase(libraryDir));
-    const locals = createAppLocals({ libraryDir, configDir: join(folder, 'config') }, {});
+    const locals = createAppLocals({ libraryDir, configDir }, {});
     const backend = await serveBackend(jobs, locals, { pageDir, browserKey: BROWSER_KEY });
     closeBackend = backend.close;
     served.url = backend.url;
