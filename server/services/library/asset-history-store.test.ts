@@ -165,16 +165,19 @@ test('the description that a backup has put beside another takes no picture alon
   expect(existsSync(join(folders.imagesDir, `${id}.png`))).toBe(false);
 });
 
-test('a picture with two descriptions goes with the second', () => {
+test.each([
+  ['img_1', 'node'],
+  ['node', 'img_1'],
+])('a picture that %s and %s describe goes with the second', (first, second) => {
   const { imagesDir } = folders;
   mkdirSync(imagesDir, { recursive: true });
   writeFileSync(join(imagesDir, 'img_1.png'), 'picture');
   for (const id of ['img_1', 'node']) {
     writeFileSync(join(imagesDir, `${id}.json`), JSON.stringify({ id, filename: 'img_1.png' }));
   }
-  remove('img_1');
+  remove(first);
   expect(existsSync(join(imagesDir, 'img_1.png'))).toBe(true);
-  remove('node');
+  remove(second);
   expect(existsSync(join(imagesDir, 'img_1.png'))).toBe(false);
 });
 

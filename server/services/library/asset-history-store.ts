@@ -7,7 +7,6 @@ import { stringOf, timeTextOf } from '../../../shared/fields.ts';
 import type {
   AssetHistoryItem,
   AssetHistoryPage,
-  LibrarySidecar,
   MediaSaveResult,
   MediaType,
   StoredDocument,
@@ -245,11 +244,10 @@ export function deleteAssetHistoryItem({
   const path = documentPath(folder, assetId);
   if (path && existsSync(path)) {
     withFolderLock(folder, () => {
-      const sidecar = readIfSound(folder, assetId);
-      const { filename } = sidecar ?? {};
-      const isOwnFile =
-        !isCopiedSidecar(folder, assetId, sidecar) && !isSharedFile(folder, assetId, filename);
-      if (filename && isOwnFile && isFileIn(folder, filename)) rmSync(join(folder, filename));
+      const { filename } = readIfSound(folder, assetId) ?? {};
+      if (filename && isFileIn(folder, filename) && !isSharedFile(folder, assetId, filename)) {
+        rmSync(join(folder, filename));
+      }
       rmSync(path, { force: true });
     });
   }
@@ -257,19 +255,19 @@ export function deleteAssetHistoryItem({
 }
 
 /**
- * Whether the description was copied beside the original one, as a backup does that keeps both files. The
- * media file belongs to the original.
+ * Whether another description names the same file, as after a result that was saved twice, or a backup that
+ * has put a copy of the description beside it.
  */
-const isCopiedSidecar = (folder: string, assetId: string, sidecar?: LibrarySidecar) =>
-  Boolean(sidecar?.id) && sidecar?.id !== assetId && readIfSound(folder, `${sidecar?.id}`);
-
-/** Whether another description names the same file, as after a result that was saved twice. */
-function isSharedFile(folder: string, assetId: string, filename: unknown) {
+function isSharedFile(folder: string, assetId: string, filename: string) {
   const names = readdirSync(folder);
   const files = new Set(names.filter((name) => !isDocumentName(name)).map(stemOf));
   // A description with a file of its own names no other.
-  const others = names.filter((name) => isDocumentName(name) && !files.has(stemOf(name)));
-  return others.some((name) => stemOf(name) !== assetId && readFilename(folder, name) === filename);
+  const mayNameIt = (id: string) => id === stemOf(filename) || !files.has(id);
+  return names.some((name) => {
+    const id = stemOf(name);
+    const isOther = isDocumentName(name) && id !== assetId && mayNameIt(id);
+    return isOther && readFilename(folder, name) === filename;
+  });
 }
 
 const stemOf = (name: string) => name.replace(/\.[^.]*$/, '');
