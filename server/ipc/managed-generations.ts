@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { rm, writeFile } from 'node:fs/promises';
+import { rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import { textOf } from '../../shared/fields.ts';
@@ -29,7 +29,7 @@ import {
 } from '../services/library/asset-history-store.ts';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
 import { UNFINISHED } from '../services/library/library-sidecar.ts';
-import { notWritten } from '../services/providers/fetch-result.ts';
+import { isOwnTrouble, writeResult } from '../services/providers/fetch-result.ts';
 import {
   getManagedProviderCredential,
   onManagedCredentials,
@@ -198,12 +198,13 @@ export function createManagedGenerations(
 async function receiveFile(folder: string, body: ReadableStream<Uint8Array>) {
   const path = join(folder, UNFINISHED + randomUUID());
   try {
-    await writeFile(path, body);
+    await writeResult(path, body);
     return path;
   } catch (error) {
     await rm(path, { force: true });
-    if (!(error as NodeJS.ErrnoException).syscall) throw error;
-    throw Object.assign(notWritten(error), { retryAfterMs: FULL_DISK_PAUSE_MS });
+    throw isOwnTrouble(error)
+      ? Object.assign(error as Error, { retryAfterMs: FULL_DISK_PAUSE_MS })
+      : error;
   }
 }
 

@@ -180,6 +180,25 @@ test('a clip is written down while it comes, as soon as the disk takes it', asyn
   expect(gateway.saveAsset).toHaveBeenCalledWith(expect.objectContaining({ data }));
 });
 
+test('a clip whose file goes before it is saved is fetched again', async () => {
+  const gone = new Failure('no such file', { code: 'ENOENT' });
+  const files = ['/disk/1', '/disk/2'];
+  const saveAsset = vi.fn(async ({ data }: ManagedAsset) => {
+    if ((data as { path: string }).path === '/disk/1') throw gone;
+    return { url: 'saved' };
+  });
+  await using gateway = await setUp(
+    {
+      'POST /v1/videos': [{ body: { id: 'a', status: 'completed' } }],
+      'GET /v1/videos/a': [{ body: { status: 'completed' } }],
+      'GET /v1/videos/a/content': [{ type: 'video/webm', body: 'film' }],
+    },
+    { saveAsset, receiveFile: async () => files.shift() ?? '' },
+  );
+  expect(await gateway.client.generateVideo(VEO)).toMatchObject({ resultUrl: 'saved' });
+  expect(gateway.requests.filter(({ method }) => method === 'POST')).toHaveLength(1);
+});
+
 test('the inputs of a clip are made ready, and an edit has the size of its source', async () => {
   const prepareVideoInput = vi.fn(async ({ isSource }: VideoInput) => ({
     dataUrl: 'data:video/mp4;base64,READY',

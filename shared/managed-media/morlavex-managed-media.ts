@@ -108,7 +108,9 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
           imageObjectToDataUrl(item, options),
         );
         const taskId = linkOf(item) ?? (orderId && pictureOfOrder(orderId, index));
-        resultUrls.push(await save(order, { type: 'images', data, metadata, taskId }, watch));
+        resultUrls.push(
+          await savePicture(order, { type: 'images', data, metadata, taskId }, watch),
+        );
       } catch (error) {
         losses.push(error);
       }
@@ -123,27 +125,31 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
     };
   }
 
-  /** Saves a paid result. It waits for a disk that takes no files as long as the application is open. */
   async function save(
     order: KnownOrder,
     result: Omit<ManagedAsset, 'prompt'>,
     watch: OrderWatch,
   ): Promise<string> {
     const metadata = { ...result.metadata, inputTypes: inputTypesOf(order) };
-    const asset = { ...result, prompt: order.prompt, metadata };
     try {
-      const { url } = await pollUntilReady(options, undefined, async () => {
-        try {
-          return await options.saveAsset(asset);
-        } catch (error) {
-          watch.onStatus?.(describeDiskWait(error));
-          throw error;
-        }
-      });
+      const { url } = await options.saveAsset({ ...result, prompt: order.prompt, metadata });
       return url;
     } catch (error) {
+      watch.onStatus?.(describeDiskWait(error));
+      throw error;
+    }
+  }
+
+  /**
+   * Saves a picture, which may be nowhere else. It waits for a disk that takes no files as long as the
+   * application is open.
+   */
+  async function savePicture(...picture: Parameters<typeof save>): Promise<string> {
+    try {
+      return await pollUntilReady(options, undefined, () => save(...picture));
+    } catch (error) {
       if (!isDiskTrouble((error as Error).cause)) throw error;
-      return save(order, result, watch);
+      return savePicture(...picture);
     }
   }
 
@@ -172,25 +178,27 @@ export function createMorlavexManagedMediaClient(options: ManagedMediaOptions) {
     { created, ...watch }: OrderWatch & { created?: Fields } = {},
   ) {
     const tasks = tasksOf(model);
-    let known = created;
-    const data = await pollUntilReady(options, tasks.timeoutMessage, async () => {
-      const state = known ?? (await tasks.readState(taskId, model));
-      known = undefined;
-      if (!tasks.isFinished(state)) return undefined;
-      // A clip is written while it downloads, so a full disk shows here already.
-      return tasks.fetchVideoContent(taskId, state).catch((error) => {
-        if (error.code === 'NOT_WRITTEN') watch.onStatus?.(describeDiskWait(error));
-        throw error;
-      });
-    });
-
     const metadata = {
       ...describe(model),
       providerTaskId: taskId,
       providerTaskKind: tasks.kind,
     };
+    let known = created;
+    const resultUrl = await pollUntilReady(options, tasks.timeoutMessage, async () => {
+      const state = known ?? (await tasks.readState(taskId, model));
+      known = undefined;
+      if (!tasks.isFinished(state)) return undefined;
+      // A clip is written while it downloads, so a full disk shows here already.
+      const data = await tasks.fetchVideoContent(taskId, state).catch((error) => {
+        if (error.code === 'NOT_WRITTEN') watch.onStatus?.(describeDiskWait(error));
+        throw error;
+      });
+      // If that fails, the clip is fetched again, since its file may be gone.
+      return save(order, { type: 'videos', data, metadata }, watch);
+    });
+
     return {
-      resultUrl: await save(order, { type: 'videos', data, metadata }, watch),
+      resultUrl,
       providerGeneration: {
         ...metadata,
         ...(tasks.kind === 'interactions'

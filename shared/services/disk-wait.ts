@@ -9,7 +9,7 @@ export const isDiskTrouble = (error: unknown) => {
   const { code = '', statusCode } = (error ?? {}) as Partial<Failure>;
   return (
     statusCode === NO_ROOM ||
-    /^(?:NOT_WRITTEN|ENOSPC|EDQUOT|EROFS|EACCES|EPERM|ENOENT|ENOTDIR|EIO)$/.test(code)
+    /^(?:NOT_WRITTEN|ENOSPC|EDQUOT|EROFS|EACCES|EPERM|ENOENT|ENOTDIR|EEXIST|EIO)$/.test(code)
   );
 };
 

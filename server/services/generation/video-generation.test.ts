@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { appendFileSync, readFileSync, statSync, truncateSync } from 'node:fs';
+import { appendFileSync, readFileSync, statSync, truncateSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import sharp from 'sharp';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
@@ -130,7 +130,8 @@ test('a paid video is not lost when the library cannot take it', async () => {
     onStatus({ providerTaskId: 'task' });
     return clip('film');
   });
-  bench.settings.VIDEOS_DIR = join(VIDEOS_DIR, 'unplugged');
+  bench.settings.VIDEOS_DIR = join(VIDEOS_DIR, 'no folder');
+  writeFileSync(bench.settings.VIDEOS_DIR, '');
   const pending = { status: 202, body: { status: 'pending' } };
   expect(await generate({ jobId: 'job' })).toMatchObject(pending);
   bench.settings.VIDEOS_DIR = VIDEOS_DIR;

@@ -1,4 +1,4 @@
-import { readdirSync } from 'node:fs';
+import { readdirSync, rmSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { fetchResult, pictureExtension } from './fetch-result.ts';
@@ -22,3 +22,10 @@ test.each(['', '\n<!DOCTYPE html><p>Bad gateway', '{"error":"busy"}'])(
     expect(readdirSync(folder)).toEqual([]);
   },
 );
+
+test('a result makes its folder anew if somebody has deleted it', async () => {
+  const folder = temporaryFolder('results');
+  rmSync(folder, { recursive: true });
+  await fetchResult('video', folder, { bytes: Buffer.from('film'), extension: 'mp4' }, 'Google');
+  expect(readdirSync(folder)).toHaveLength(1);
+});

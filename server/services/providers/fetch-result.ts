@@ -1,11 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { LARGEST_RESULT_BYTES } from '../../../shared/services/bounded-body.ts';
+import { isDiskTrouble } from '../../../shared/services/disk-wait.ts';
 import { mayResultComeLater } from '../../../shared/services/follow-task.ts';
 import { abortWhenSilent } from '../../utils/abort-when-silent.ts';
+import { makeFolder } from '../../utils/files.ts';
 import { UNFINISHED } from '../library/library-sidecar.ts';
 import type { GeneratedMedia } from './provider-adapter.ts';
 
@@ -40,7 +42,7 @@ export async function fetchResult(
       const extension = type === 'image' ? pictureExtension(media.url, mimeType) : 'mp4';
       return { path, extension };
     }
-    await write(path, mediaIn([media.bytes], label));
+    await writeResult(path, mediaIn([media.bytes], label));
     return { path, extension: media.extension };
   } catch (error) {
     await rm(path, { force: true });
@@ -77,7 +79,7 @@ const download = (address: Address, label: string, path: string) =>
       await body?.cancel();
       throw new Failure(`${label} download failed: HTTP ${statusCode}`, { statusCode });
     }
-    await write(path, mediaIn(body ?? [], label, onPart));
+    await writeResult(path, mediaIn(body ?? [], label, onPart));
     return response.headers.get('content-type') ?? '';
   });
 
@@ -94,12 +96,13 @@ async function open({ url, headers, proxy: dispatcher }: Address, signal: AbortS
   return typeof answer === 'string' ? fetchPublicly(answer, options) : answer;
 }
 
-async function write(path: string, parts: AsyncIterable<Uint8Array>) {
+/** Writes a result while it arrives, and tells a failure of the disk from one of the provider. */
+export async function writeResult(path: string, parts: AsyncIterable<Uint8Array>) {
   try {
+    makeFolder(dirname(path));
     await writeFile(path, parts, { flush: true });
   } catch (cause) {
-    if (!(cause as NodeJS.ErrnoException).syscall) throw cause;
-    throw notWritten(cause);
+    throw isDiskTrouble(cause) ? notWritten(cause) : cause;
   }
 }
 
