@@ -73,6 +73,10 @@ const tryAnotherModel: Detour = async (round) => {
   const { seen, window, knowledge } = round;
   const own = seen.panel && recognizeModel(seen.panel.model, knowledge);
   if (!own || wishesFor(round, seen.panel!.id).model !== own) return undefined;
+  // A shape that nobody has chosen settles once the result is there.
+  if ((await listCards(round)).some((card) => card.id === seen.panel!.id && isAtWork(card))) {
+    return undefined;
+  }
   // Improved words are written anew for each model.
   if (seen.panel!.words.includes('(for ')) return undefined;
   if (!(await window.listModels()).includes(own.id)) return undefined;
