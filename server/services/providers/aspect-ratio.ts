@@ -1,6 +1,7 @@
 import { COMMON_ASPECT_RATIOS } from '../../../shared/catalog/common.ts';
 import { clamp } from '../../../shared/clamp.ts';
 import { messageOf } from '../../../shared/failure.ts';
+import { findClosestAspectRatioOption } from '../../../shared/models/nearest-option.ts';
 import { openPicture } from '../../utils/pictures.ts';
 import { imageInputToBuffer, isAutoAspectRatio } from '../library/imageHelpers.ts';
 
@@ -43,17 +44,8 @@ export function getClosestSupportedAspectRatio(
   supportedRatios: readonly string[],
   fallback = '1:1',
 ): string {
-  if (!isSize(width) || !isSize(height)) return fallback;
-  let closest = fallback;
-  let least = Number.POSITIVE_INFINITY;
-  for (const ratio of supportedRatios) {
-    const value = parseAspectRatioValue(ratio);
-    if (!value) continue;
-    // With logarithms, 2:1 and 1:2 have the same distance from a square.
-    const distance = Math.abs(Math.log(width / height / value));
-    if (distance < least) [closest, least] = [ratio, distance];
-  }
-  return closest;
+  const ratio = isSize(width) && isSize(height) ? width / height : undefined;
+  return findClosestAspectRatioOption(ratio, supportedRatios, fallback);
 }
 
 /** The size of the first input that can be read. */
