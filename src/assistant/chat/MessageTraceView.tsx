@@ -12,7 +12,10 @@ export const MessageTraceView = ({
   ...focus
 }: { trace: RunTrace } & FocusActions) => (
   <div className={styles.trace}>
-    {tasks.length > 0 && <ProgressList tasks={tasks} />}
+    {/* An answer that was stopped or has failed says so. */}
+    {tasks.length > 0 && (
+      <ProgressList tasks={tasks} defaultOpen={tasks.at(-1)?.status === 'error'} />
+    )}
     {reasoningText && <Reasoning text={reasoningText} />}
     {toolCards
       .filter(({ toolCall, result }) => !isHiddenAgentToolCall(toolCall, result))

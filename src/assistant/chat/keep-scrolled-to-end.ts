@@ -44,16 +44,11 @@ export function keepScrolledToEnd(
     const needed = measureRoom(isNew);
     if (needed !== room) column.style.paddingBottom = `${needed}px`;
     room = needed;
-    if (isNew && anchor && !isLow()) {
-      const { top } = anchor.getBoundingClientRect();
-      scrollTo(viewport.scrollTop + top - viewport.getBoundingClientRect().top - peek);
-    } else if (isHeld) scrollTo(lastTop);
+    if (isHeld && !isNew) scrollTo(lastTop);
     else if (isAtEnd || isNew) scrollTo(viewport.scrollHeight);
     // A list that gets shorter while it shows its start reports no scrolling.
     tell(distance() <= NEAR_PX);
   }
-
-  const isLow = () => viewport.clientHeight < LEAST_HEIGHT_PX;
 
   /** How much has to be free below: for the answer, and so that the text above stays where it is. */
   function measureRoom(isNew: boolean) {
@@ -63,7 +58,7 @@ export function keepScrolledToEnd(
     const freed = isSameWindow ? Math.max(0, height - lastHeight) : 0;
     lastWindowHeight = window.innerHeight;
     lastHeight = height;
-    if (!anchor || isLow()) return 0;
+    if (!anchor || height < LEAST_HEIGHT_PX) return 0;
     const { bottom, height: length } = column.getBoundingClientRect();
     const belowAnchor = bottom - room - anchor.getBoundingClientRect().top;
     const forAnswer = Math.max(0, height - peek - belowAnchor);
