@@ -1,7 +1,7 @@
 import { MessageSquarePlus, MessagesSquare, X } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { uncoverSelection } from '../../canvas/view/focus.ts';
-import { useScene } from '../../document/store.ts';
+import { canvas, useScene } from '../../document/store.ts';
 import { CrashGuard } from '../../ui/crash-guard.tsx';
 import { holdKeys } from '../../ui/hold-keys.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
@@ -166,8 +166,9 @@ function ConversationPlaceholder() {
 
 /** Opens the project's newest conversation together with the panel. */
 function useOpenNewestConversation() {
-  const workflowId = useScene((scene) => scene.workflowId);
+  // A new project gets its id when it is saved for the first time, and has no older conversation.
+  const opening = useScene(({ openings }) => openings);
   useEffect(() => {
-    if (workflowId) void assistant.openNewestConversation();
-  }, [workflowId]);
+    if (opening && canvas.getState().workflowId) void assistant.openNewestConversation();
+  }, [opening]);
 }

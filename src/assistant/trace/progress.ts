@@ -131,9 +131,12 @@ function linesOf(
         ? []
         : [toolResultProgressTask(event.result)];
     case 'awaiting_tool_results':
-      return [task('tools', 'Applying canvas changes', 'running')];
+      return [...writtenLines(tasks), task('tools', 'Applying canvas changes', 'running')];
     case 'awaiting_generation':
-      return [task('generation', event.detail || 'Waiting for generated media', 'running')];
+      return [
+        ...writtenLines(tasks),
+        task('generation', event.detail || 'Waiting for generated media', 'running'),
+      ];
     case 'generation_observed': {
       const text = isReplay ? 'Waiting for generated media' : 'Generation settled';
       const status = lookUp(GENERATION_ENDINGS, event.status) ?? 'skipped';
@@ -153,6 +156,12 @@ function linesOf(
       return [];
   }
 }
+
+/** The line of the words that came before a wait, which nobody writes on now. */
+const writtenLines = (tasks: Tasks) =>
+  tasks.some(({ id, status }) => id === 'response' && status === 'running')
+    ? [task('response', 'Response written', 'completed')]
+    : [];
 
 /** The nodes whose generation has failed, and that no later one has made. */
 function findMissing(tasks: Tasks, jobs: GenerationEvidence['jobs'] = []) {

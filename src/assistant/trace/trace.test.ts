@@ -183,6 +183,17 @@ test('a generation that has failed is named at the end, unless a later one has m
   expect(endOf(...failed, ...other, ...again)).toBe('Canvas work complete');
 });
 
+test('while the assistant waits for what it has ordered, it writes nothing', () => {
+  const [words, wait] = events(
+    { type: 'assistant_delta', delta: 'Your boat is on its way.' } as NewRunEvent,
+    { type: 'awaiting_generation' } as NewRunEvent,
+  );
+  expect([words!, wait!].reduce(followProgress, [])).toMatchObject([
+    { id: 'response', status: 'completed' },
+    { id: 'generation', status: 'running' },
+  ]);
+});
+
 test('a failure ends whatever was under way', () => {
   const lines: ProgressTask[] = [
     { id: 'response', text: 'Writing response', status: 'running' },
