@@ -50,6 +50,32 @@ test('a line across an answer is as wide as its words', async () => {
   expect(await widthOf('hr')).toBe(await widthOf('blockquote'));
 });
 
+/** What a letter gets from an answer, from the first entry of its list on. */
+const COPY_UNTIL = `(end) => {
+  const marked = document.createRange();
+  const [first] = document.querySelectorAll('[role=log] li');
+  marked.setStart(first.firstChild, 0);
+  marked.setEnd(document.querySelector('[role=log] ' + end), 1);
+  getSelection().removeAllRanges();
+  getSelection().addRange(marked);
+  document.activeElement.blur();
+  const clipboardData = new DataTransfer();
+  document.body.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true }));
+  getSelection().removeAllRanges();
+  return clipboardData.getData('text/html');
+}`;
+
+test('copied words keep their lists and tables, and leave the colors of the window', async () => {
+  for (const [end, copied] of [
+    ['li:last-child', /^<ol[^>]*><li>Fold the sheet.*apart\.<\/li>\s*<\/ol>$/s],
+    ['table', /^<ol[^>]*><li>Fold the sheet.*<table.*floats for/s],
+  ] as const) {
+    const html = await running.application.window.evaluate<string>(`(${COPY_UNTIL})('${end}')`);
+    expect(html).toMatch(copied);
+    expect(html).not.toMatch(/style=|class=/);
+  }
+});
+
 /** Where the question stands in each frame, and whether the answer still has room below it. */
 const WATCH = `{
   globalThis.seen = [];
@@ -120,6 +146,33 @@ test('what one folds and unfolds at the end stays under the hand', async () => {
   await expect.poll(top).toBeGreaterThan(100);
 });
 
+test('the panel opens at the end of an answer with many steps', async () => {
+  const boats = Array.from({ length: 12 }, (_, index) => ({
+    name: 'createNodes',
+    input: {
+      nodes: [
+        {
+          clientRef: `boat-${index}`,
+          type: 'Text',
+          title: `Boat ${index}`,
+          prompt: 'It floats.',
+          position: { x: index * 400, y: 0 },
+        },
+      ],
+    },
+  }));
+  await ask(`sandbox:calls ${JSON.stringify([boats])}`);
+  await log().getByText('That is done.').waitFor();
+  await find('new-agent-send-button').waitFor();
+  await find('new-agent-close').click();
+  await find('new-agent-panel').waitFor({ state: 'detached' });
+  await find('ask-morly-button').click();
+  await log().getByText('That is done.').waitFor();
+  // The heights of the steps are known once they have been drawn.
+  await running.application.window.waitForTimeout(500);
+  expect(await distanceToEnd()).toBeLessThan(2);
+});
+
 /** The number of the first question that one sees whole, once the view has come to rest. */
 const QUESTION_IN_SIGHT = `(async () => {
   const view = document.querySelector('[role="log"]');
@@ -155,6 +208,15 @@ test('a long conversation opens at its end, and its beginning is one key away', 
   await log().press('Home');
   await expect.poll(() => log().evaluate((view) => view.scrollTop)).toBe(0);
   await expect.poll(async () => (await question(1).boundingBox())!.y).toBeGreaterThan(0);
+});
+
+test('an answer that was left in its middle says so when one comes back', async () => {
+  await ask('sandbox:slow-answer');
+  await log().getByText('The boat turns once').first().waitFor();
+  await find('new-agent-new-conversation-button').click();
+  await find('new-agent-history-button').click();
+  await find('new-agent-history-entry').first().click();
+  await log().getByText('Run cancelled').waitFor();
 });
 
 const PASTE = `(text) => {

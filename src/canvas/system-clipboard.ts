@@ -1,6 +1,7 @@
 import { canvas } from '../document/store.ts';
 import { isCanvasCovered, isModalOpen, isTextEntryTarget } from '../ui/key-target.ts';
 import { canvasActions } from './actions/index.ts';
+import { copyMarkedText } from './clipboard/copy-marked-text.ts';
 import { handleCanvasPaste } from './clipboard/paste.ts';
 import { followPasteTarget } from './clipboard/paste-target.ts';
 import { cardIdOf, hasCanvasKeys } from './focus/card-focus.ts';
@@ -26,8 +27,9 @@ function cardAtPictureInText({ clipboardData }: ClipboardEvent) {
 /** Handles the browser's copy and paste events, which come from shortcuts and from the system's menus. */
 export function listenForClipboard(surface: HTMLElement) {
   const onCopy = (event: ClipboardEvent) => {
+    if (isTextMeant()) return copyMarkedText(event);
     const context = { nodeIds: canvas.getState().selectedNodeIds };
-    if (isModalOpen() || isTextMeant() || context.nodeIds.length === 0) return;
+    if (isModalOpen() || context.nodeIds.length === 0) return;
     event.preventDefault();
     canvasActions.copy.run(context);
   };

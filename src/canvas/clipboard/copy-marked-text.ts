@@ -1,0 +1,40 @@
+import { isTextEntryTarget } from '../../ui/key-target.ts';
+
+const FORMATS = 'strong, em, del, code, a, h1, h2, h3, h4, h5, h6, ul, ol, table, thead, tbody, tr';
+
+/**
+ * Copies the text that is marked on the page, with its bold words, lists and tables. The browser would add the
+ * window's light letters and dark ground, which a letter or a document would show.
+ */
+export function copyMarkedText(event: ClipboardEvent) {
+  const marked = document.getSelection();
+  if (!marked || !event.clipboardData || isTextEntryTarget(document.activeElement)) return;
+  event.preventDefault();
+  event.clipboardData.setData('text/plain', marked.toString());
+  const copy = document.createElement('div');
+  copy.append(formattedCopyOf(marked.getRangeAt(0)));
+  // Icons, buttons, and the drawn form of formulas, which stand there a second time for screen readers.
+  for (const unread of copy.querySelectorAll('button, [aria-hidden="true"], annotation')) {
+    unread.remove();
+  }
+  for (const element of copy.querySelectorAll('*')) {
+    element.removeAttribute('class');
+    element.removeAttribute('style');
+  }
+  // Without formats the plain text says it all, line breaks included.
+  if (copy.querySelector(FORMATS)) event.clipboardData.setData('text/html', copy.innerHTML);
+}
+
+/** The marked nodes, in the list, the table or the bold words of which they are a part. */
+function formattedCopyOf(range: Range) {
+  let copy: Node = range.cloneContents();
+  const { commonAncestorContainer: common } = range;
+  let around = common instanceof Element ? common : common.parentElement;
+  while (around?.matches(FORMATS)) {
+    const outer = around.cloneNode();
+    outer.appendChild(copy);
+    copy = outer;
+    around = around.parentElement;
+  }
+  return copy;
+}
