@@ -5,7 +5,6 @@ import { finishOrders } from './backend/shell.ts';
 import { applyContentPolicy } from './content-policy.ts';
 import { DesktopAuthGate, loadCanvas } from './DesktopAuthGate.tsx';
 import { readVerifiedSession } from './session/verified-session.ts';
-import { bearTranslation } from './ui/bear-translation.ts';
 import { confineHeldKeys } from './ui/confine-held-keys.ts';
 import { CrashGuard } from './ui/crash-guard.tsx';
 import { hideBrokenPictures } from './ui/hide-broken-pictures.ts';
@@ -16,7 +15,6 @@ import { startEmptyOnce } from './workflow/last-project.ts';
 applyContentPolicy();
 // Takes the key out of the address, before anybody copies that.
 if (!window.morlavex) browserKey();
-if (!window.morlavex) bearTranslation();
 leaveKeysToComposition();
 keepWordsUnmarked();
 hideBrokenPictures();

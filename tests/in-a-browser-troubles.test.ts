@@ -208,52 +208,6 @@ test('while the server restarts, pictures stay, and those not seen before come b
   await page.locator(`[src="${small}"]`).waitFor({ state: 'detached' });
 });
 
-/** Translates the page as a browser does: each text gives way to an element with other words. */
-const TRANSLATE = `(() => {
-  const translate = (root) => {
-    const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-    const found = [];
-    while (texts.nextNode()) found.push(texts.currentNode);
-    for (const text of root.nodeType === Node.TEXT_NODE ? [root] : found) {
-      const parent = text.parentElement;
-      if (!text.data.trim() || !parent || parent.closest('font, script, style, textarea, [translate="no"]')) continue;
-      const font = document.createElement('font');
-      font.textContent = 'tr:' + text.data;
-      text.replaceWith(font);
-    }
-  };
-  translate(document.body);
-  new MutationObserver((changes) => {
-    for (const { addedNodes } of changes) for (const node of addedNodes) if (node.isConnected) translate(node);
-  }).observe(document.body, { childList: true, subtree: true });
-})()`;
-
-test('a page that the browser translates works, and shows the model that is ordered', async () => {
-  const { page } = served;
-  const faults: Error[] = [];
-  page.on('pageerror', (fault) => faults.push(fault));
-  await placePicture(page, 'A stork');
-  await page.evaluate(TRANSLATE);
-  await page.getByText('tr:Generate').first().waitFor();
-  const model = page.getByTestId('node-model-picker');
-  const before = await model.innerText();
-  await model.click();
-  await page.getByTestId('model-picker-provider-morlavex').click();
-  const others = page.locator(
-    '[data-testid^="model-picker-option-morlavex"][aria-selected="false"]',
-  );
-  const chosen = await others.first().innerText();
-  await others.first().click();
-  await expect.poll(() => model.innerText()).toBe(chosen);
-  expect(chosen).not.toBe(before);
-  await page.getByTestId('node-generate-button').click();
-  await page.getByRole('img', { name: 'Generated' }).waitFor();
-  // The button's words change while a sign comes before them and goes.
-  await connect(page, 'openai', 'sk-own-secret-4321');
-  expect(faults).toEqual([]);
-  await page.reload();
-});
-
 async function connect(page: Page, provider: string, key: string) {
   await page.keyboard.press('Control+,');
   await page.getByTestId(`api-provider-key-${provider}`).fill(key);

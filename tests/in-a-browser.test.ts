@@ -34,6 +34,7 @@ test('projects are kept by the backend, and the last words of a page that goes b
   await page.getByTestId('topbar-projects').click();
   await page.getByTestId('project-row').getByRole('button', { name: 'Lanterns' }).first().click();
   await title.getByText('Lanterns').waitFor();
+  expect(await page.evaluate('document.body.translate')).toBe(false);
   await page.getByTestId('canvas-node-card').click();
   await prompt.fill('Two lanterns');
   await page.reload();

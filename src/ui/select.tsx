@@ -12,7 +12,6 @@ interface SelectProps {
 export const Select = ({ label, testId, value, options, onChange }: SelectProps) => (
   <select
     className={styles.select}
-    translate="no"
     aria-label={label}
     value={value}
     data-testid={testId}

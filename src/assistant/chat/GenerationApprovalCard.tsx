@@ -124,14 +124,8 @@ export function GenerationApprovalCard({
                   if (nodeId) onFocusNode?.(nodeId);
                 }}
               >
-                <span className={styles.label} translate="no">
-                  {label}
-                </span>
-                {modelLabel && (
-                  <span className={styles.model} translate="no">
-                    {modelLabel}
-                  </span>
-                )}
+                <span className={styles.label}>{label}</span>
+                {modelLabel && <span className={styles.model}>{modelLabel}</span>}
               </button>
               {changes && <p className={styles.changes}>{changes}</p>}
             </li>

@@ -3,7 +3,7 @@ import styles from './model-tag-text.module.css';
 
 /** Text in which the tags of models are shown as chips. */
 export const ModelTagText = ({ text }: { text: string }) => (
-  <span className={styles.text} dir="auto" translate="no">
+  <span className={styles.text} dir="auto">
     {splitModelTagSegments(text).map((segment, index) =>
       segment.type === 'text' ? (
         segment.text

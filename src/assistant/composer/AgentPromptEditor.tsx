@@ -108,7 +108,6 @@ export function AgentPromptEditor({
         ref={editor}
         className={styles.editor}
         dir="auto"
-        translate="no"
         contentEditable
         suppressContentEditableWarning
         role="textbox"

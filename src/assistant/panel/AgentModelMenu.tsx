@@ -47,7 +47,6 @@ export function AgentModelMenu({ disabled }: { disabled: boolean }) {
       width={140}
       className={styles.model}
       popup="menu"
-      translate="no"
       disabled={disabled}
     >
       {(close) =>
@@ -63,7 +62,7 @@ export function AgentModelMenu({ disabled }: { disabled: boolean }) {
               close();
             }}
           >
-            <span translate="no">{label}</span>
+            {label}
           </MenuItem>
         ))
       }

@@ -52,12 +52,7 @@ export function GenerationLoader({
         {note ? (
           <span className={styles.note}>{note}</span>
         ) : (
-          prompt &&
-          inputs === undefined && (
-            <span className={styles.prompt} translate="no">
-              “{prompt}”
-            </span>
-          )
+          prompt && inputs === undefined && <span className={styles.prompt}>“{prompt}”</span>
         )}
         {inputs}
         {(children || onCancel) && (

@@ -37,7 +37,7 @@ export function ReferenceContent({ id }: { id: string }) {
           )}
         </div>
         <footer>
-          <strong translate="no">{title}</strong>
+          <strong>{title}</strong>
           <code>{referenceId || styleId || '------'}</code>
           <small>{type}</small>
         </footer>

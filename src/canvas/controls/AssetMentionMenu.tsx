@@ -69,7 +69,7 @@ export function AssetMentionMenu(props: AssetMentionMenuProps) {
                 onClick={() => onChoose(candidate)}
               >
                 <Thumbnail url={candidate.url} />
-                <span translate="no">{candidate.name}</span>
+                <span>{candidate.name}</span>
                 <small>{candidate.words}</small>
               </button>
             );

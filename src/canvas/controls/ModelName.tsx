@@ -6,7 +6,7 @@ import styles from './model-name.module.css';
 export function ModelName({ model, among }: { model: MediaModel; among: readonly MediaModel[] }) {
   const provider = providerIfAmbiguous(model, among);
   return (
-    <span className={styles.name} translate="no">
+    <span className={styles.name}>
       {model.name}
       {provider && <small> {provider}</small>}
     </span>

@@ -38,7 +38,7 @@ export function NodeModelPicker(props: NodeModelPickerProps) {
       // The title is read out after the name.
       aria-description={undefined}
       face={
-        <span className={styles.face} translate="no">
+        <span className={styles.face}>
           <ModelProviderIcon provider={currentModel?.provider} mediaType={mediaType} />
           {name}
         </span>
@@ -119,7 +119,7 @@ function ModelList({
           face={
             <>
               <ModelProviderIcon provider={provider} mediaType={mediaType} />
-              <span translate="no">{labelOfProvider(provider)}</span>
+              <span>{labelOfProvider(provider)}</span>
               <small>{members.length}</small>
               <ChevronRight size={14} />
             </>

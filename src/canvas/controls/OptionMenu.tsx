@@ -39,13 +39,12 @@ export function OptionMenu<Option extends string | number>({
       face={face}
       width={isWide ? 236 : 160}
       popup="menu"
-      translate="no"
       className={styles.button}
     >
       {(close) => (
         <>
           <div className={styles.heading}>{heading}</div>
-          <div className={styles.options} data-wide={isWide || undefined} translate="no">
+          <div className={styles.options} data-wide={isWide || undefined}>
             {options.map((option) => (
               <MenuItem
                 key={option}

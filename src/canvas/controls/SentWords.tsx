@@ -16,7 +16,6 @@ export function SentWords({ words, className, children }: SentWordsProps) {
   return (
     <li
       className={className}
-      translate="no"
       style={{ anchorName: anchor }}
       onPointerEnter={show}
       onPointerLeave={hide}

@@ -35,7 +35,6 @@ export function EditableName({
       <button
         type="button"
         className={className}
-        translate="no"
         title={hint}
         aria-description="Enter to rename"
         data-testid={testId}

@@ -133,9 +133,7 @@ function AssetCard({ asset, isDoomed, onAskToDelete, onUse }: AssetCardProps) {
             onError={() => setLost(true)}
           />
         )}
-        <span className={styles.name} translate="no">
-          {name}
-        </span>
+        <span className={styles.name}>{name}</span>
       </button>
       {isDoomed ? (
         <div

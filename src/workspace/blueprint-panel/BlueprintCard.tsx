@@ -60,9 +60,7 @@ export function BlueprintCard({ blueprint }: { blueprint: ListedBlueprint }) {
           {isSaving && <Spinner size={20} />}
         </span>
         <span className={styles.words}>
-          <strong title={name} translate="no">
-            {name}
-          </strong>
+          <strong title={name}>{name}</strong>
           <small>
             {isSaving ? 'Saving...' : countWithNoun(nodeCount, 'node')}
             {sourceGroupLabel && sourceGroupLabel !== name && ` • ${sourceGroupLabel}`}

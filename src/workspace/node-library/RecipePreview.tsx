@@ -112,9 +112,7 @@ function SinglePreview({ entry }: { entry: NodeLibraryEntry }) {
       </span>
       {controls && (
         <span className={styles.controls} data-testid={`node-library-preview-controls-${entry.id}`}>
-          <span className={styles.prompt} translate="no">
-            {controls.prompt}
-          </span>
+          <span className={styles.prompt}>{controls.prompt}</span>
           <span className={styles.footer}>
             <span className={styles.model}>{controls.model}</span>
             {controls.chips.map((chip) => (

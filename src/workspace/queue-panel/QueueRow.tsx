@@ -66,7 +66,7 @@ function Run({ job }: { job: QueueJob }) {
       >
         <Thumbnail key={thumbnail} url={thumbnail} isVideo={isVideo} />
         <span className={styles.words}>
-          <span className={styles.name} title={prompt} translate="no">
+          <span className={styles.name} title={prompt}>
             {title || node.id}
           </span>
           <span className={styles.stage} title={label} data-testid="queue-row-stage">
@@ -76,7 +76,7 @@ function Run({ job }: { job: QueueJob }) {
         {!late.add && (
           <span className={styles.facts}>
             {job.updatedAt && <time dateTime={job.updatedAt}>{timeOfDay(job.updatedAt)}</time>}
-            <span translate="no">{model}</span>
+            <span>{model}</span>
           </span>
         )}
       </button>

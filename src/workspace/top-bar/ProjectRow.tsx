@@ -42,7 +42,7 @@ export function ProjectRow({ summary, onOpen, onDelete }: ProjectRowProps) {
       >
         <ProjectThumbnail summary={summary} />
         <span className={styles.words} aria-hidden>
-          <span className={styles.title} dir="auto" translate="no">
+          <span className={styles.title} dir="auto">
             {letters.length > TITLE_LENGTH
               ? `${letters.slice(0, TITLE_LENGTH).join('')}...`
               : title}
