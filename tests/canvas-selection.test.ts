@@ -141,10 +141,12 @@ test('whoever connects more than a node can use hears of it', async () => {
   await page.getByText('It has all the inputs that it can use.').waitFor();
 });
 
-test('photos from the desktop have the model picker, too', async () => {
-  for (const id of sources) await patchWithoutUndo(id, { isUploadedAsset: true });
+test('photos from the desktop have no model to pick', async () => {
   await select(...sources);
-  await page.getByTestId('selection-model-picker').waitFor();
+  const picker = page.getByTestId('selection-model-picker');
+  await picker.waitFor();
+  for (const id of sources) await patchWithoutUndo(id, { isUploadedAsset: true });
+  await picker.waitFor({ state: 'detached' });
 });
 
 test('one model for all pictures is found by its name and chosen by keys', async () => {

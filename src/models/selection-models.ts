@@ -15,7 +15,6 @@ import {
   isImportedNode,
   isNodeAtWork,
   type NodePatch,
-  type NodeType,
   type WorkflowNode,
 } from '../../shared/workflow-node.ts';
 import { chooseModelFor } from './model-settings.ts';
@@ -23,7 +22,9 @@ import { chooseModelFor } from './model-settings.ts';
 export type SelectionModel =
   { kind: 'image'; model: ImageModelEntry } | { kind: 'video'; model: VideoModelEntry };
 
+/** The model of a picture or a clip. Imported ones have none. */
 export function getNodeModelEntry(node: WorkflowNode): SelectionModel | undefined {
+  if (isImportedNode(node)) return undefined;
   if (node.type === 'Image') {
     const model = findImageModel(node.imageModel) ?? IMAGE_MODELS[0];
     return model && { kind: 'image', model };
@@ -35,10 +36,9 @@ export function getNodeModelEntry(node: WorkflowNode): SelectionModel | undefine
   return undefined;
 }
 
-/** The model that all pictures and clips have in common. Imported ones don't count. */
+/** The model that all pictures and clips have in common. */
 export function getCommonSelectionModel(nodes: readonly WorkflowNode[]) {
-  const made = nodes.filter((node) => !isImportedNode(node));
-  const [first, ...others] = made.flatMap((node) => getNodeModelEntry(node) ?? []);
+  const [first, ...others] = nodes.flatMap((node) => getNodeModelEntry(node) ?? []);
   return others.every(({ model }) => model === first?.model) ? first : undefined;
 }
 
@@ -49,9 +49,9 @@ export const getSelectionModelMenu = (
 ) => listSelectionModels(offeredKinds(nodes), enabledModels);
 
 export function offeredKinds(nodes: readonly WorkflowNode[]) {
-  const isOffered = (type: NodeType) =>
-    nodes.some((node) => node.type === type && !isNodeAtWork(node));
-  return { image: isOffered('Image'), video: isOffered('Video') };
+  const isOffered = (kind: SelectionModel['kind']) =>
+    nodes.some((node) => canChangeModel(node, kind));
+  return { image: isOffered('image'), video: isOffered('video') };
 }
 
 export function listSelectionModels(
@@ -72,7 +72,7 @@ export function listSelectionModels(
 
 /** Whether the model can be set for this node. Nodes that are being generated keep theirs. */
 export const canChangeModel = (node: WorkflowNode, kind: SelectionModel['kind']) =>
-  !isNodeAtWork(node) && node.type === (kind === 'image' ? 'Image' : 'Video');
+  !isNodeAtWork(node) && getNodeModelEntry(node)?.kind === kind;
 
 /** Whether the model can generate from these inputs. */
 export const takesFeed = ({ kind, model }: SelectionModel, feed: NodeFeed) =>

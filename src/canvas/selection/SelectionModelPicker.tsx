@@ -3,12 +3,13 @@ import { type KeyboardEvent, useEffect, useId, useLayoutEffect, useRef, useState
 import { useShallow } from 'zustand/react/shallow';
 import { keepLast } from '../../document/keep-last.ts';
 import { indexNodes } from '../../document/node-index.ts';
-import { canvas, type Scene, useScene } from '../../document/store.ts';
+import { type Scene, useScene } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { useActiveModelIds } from '../../models/available-models.ts';
 import { uniqueModelName } from '../../models/provider-labels.ts';
 import {
   getCommonSelectionModel,
+  getNodeModelEntry,
   listSelectionModels,
   offeredKinds,
   type SelectionModel,
@@ -21,20 +22,20 @@ import { chooseSelectionModel, offerSelectionModels } from '../actions/choose-se
 import { clearSelection } from '../actions/selection.ts';
 import { ModelName } from '../controls/ModelName.tsx';
 import { ModelProviderIcon } from '../controls/ModelProviderIcon.tsx';
-import { listModels, placePicker } from './picker-list.ts';
+import { listModels } from './picker-list.ts';
 import styles from './selection.module.css';
 
 /** Chooses one model for all selected images, or for all selected videos. */
 export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }) {
   const enabledModels = useActiveModelIds();
   // The nodes themselves would change with every step of a drag, so only a summary is read.
-  const { hasMedia, commonKind, commonModel, ...offers } = useScene(
+  const { hasModels, commonKind, commonModel, ...offers } = useScene(
     useShallow(({ nodes }) => summarize(nodes, nodeIds)),
   );
   const button = useRef<HTMLButtonElement>(null);
   const takeNoteBack = useRef(() => {});
   const [isOpen, setOpen] = useState(false);
-  if (!hasMedia) return null;
+  if (!hasModels) return null;
 
   const common = commonModel && ({ kind: commonKind, model: commonModel } as SelectionModel);
   const name = common?.model.name ?? 'Mixed';
@@ -75,7 +76,7 @@ export function SelectionModelPicker({ nodeIds }: { nodeIds: readonly string[] }
         ) : (
           <Boxes size={14} aria-hidden />
         )}
-        <span translate="no">{name}</span>
+        <span>{name}</span>
         <ChevronDown size={14} aria-hidden />
       </IconButton>
       {isOpen && (
@@ -103,7 +104,7 @@ const summarize = keepLast((nodes: Scene['nodes'], nodeIds: readonly string[]) =
   const selected = nodeIds.flatMap((id) => index.get(id) ?? []);
   const common = getCommonSelectionModel(selected);
   return {
-    hasMedia: selected.some(({ type }) => type === 'Image' || type === 'Video'),
+    hasModels: selected.some(getNodeModelEntry),
     commonKind: common?.kind,
     commonModel: common?.model,
     ...offeredKinds(selected),
@@ -132,12 +133,12 @@ function ModelMenu({ nodeIds, common, button, onClose, onDismiss, onChoose }: Mo
   const [providers] = useState(useProviderStatuses.getState);
   const options = listModels(models, query, providers);
   const entries = options.map(({ model }) => model);
-  const place = usePlace(button);
 
   useLayoutEffect(() => {
-    menu.current?.showPopover();
+    // The button becomes its anchor.
+    menu.current?.showPopover({ source: button });
     menu.current?.querySelector('input')?.focus({ preventScroll: true });
-  }, []);
+  }, [button]);
   useEffect(() => {
     const onPress = ({ target }: PointerEvent) => {
       if (!menu.current?.contains(target as Node) && !button.contains(target as Node)) onDismiss();
@@ -170,7 +171,7 @@ function ModelMenu({ nodeIds, common, button, onClose, onDismiss, onChoose }: Mo
       role="dialog"
       aria-label="Choose selection model"
       className={`${popupStyles.popup} ${styles.modelMenu}`}
-      style={place}
+      data-align="left"
       data-testid="selection-model-menu"
       onPointerDown={(event) => event.stopPropagation()}
       onContextMenu={(event) => event.stopPropagation()}
@@ -226,27 +227,4 @@ function ModelMenu({ nodeIds, common, button, onClose, onDismiss, onChoose }: Mo
       </div>
     </div>
   );
-}
-
-/** The menu's place, which follows its button. */
-function usePlace(button: HTMLElement) {
-  const placeNow = () =>
-    placePicker(button.getBoundingClientRect(), {
-      width: window.innerWidth,
-      height: window.innerHeight,
-    });
-  const [place, setPlace] = useState(placeNow);
-  // biome-ignore lint/correctness/useExhaustiveDependencies: it only reads where the button is.
-  useEffect(() => {
-    const update = () => setPlace(placeNow());
-    window.addEventListener('resize', update);
-    const unsubscribe = canvas.subscribe(({ viewport }, before) => {
-      if (viewport !== before.viewport) update();
-    });
-    return () => {
-      window.removeEventListener('resize', update);
-      unsubscribe();
-    };
-  }, [button]);
-  return place;
 }

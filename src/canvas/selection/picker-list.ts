@@ -1,7 +1,6 @@
 import { type ModelTagEntry, scoreModelTagMatch } from '../../../shared/model-tags.ts';
 import { MORLAVEX_PROVIDER_ID } from '../../../shared/morlavex-managed-models.ts';
 import { normalizeSearchText } from '../../../shared/search-text.ts';
-import type { Size } from '../../document/places/viewport.ts';
 import { labelOfProvider } from '../../models/provider-labels.ts';
 import type { SelectionModel } from '../../models/selection-models.ts';
 
@@ -39,23 +38,4 @@ export function listModels(
         fullName(a.entry).localeCompare(fullName(b.entry)),
     )
     .map(({ choice }) => choice);
-}
-
-const MARGIN = 8;
-const GAP = 6;
-
-/** The menu's place below its button, or above it where there is more room. It never covers the button. */
-export function placePicker(button: { left: number; top: number; bottom: number }, window: Size) {
-  const width = Math.min(260, window.width - 2 * MARGIN);
-  const height = Math.min(300, window.height - 2 * MARGIN);
-  const below = window.height - MARGIN - button.bottom - GAP;
-  const above = button.top - GAP - MARGIN;
-  const isBelow = below >= height || below >= above;
-  return {
-    width,
-    maxHeight: Math.min(height, isBelow ? below : above),
-    left: Math.max(MARGIN, Math.min(button.left, window.width - 268)),
-    // Above the button, the menu is placed by its bottom edge, so that a short list touches the button.
-    ...(isBelow ? { top: button.bottom + GAP } : { bottom: window.height - button.top + GAP }),
-  };
 }
