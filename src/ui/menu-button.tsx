@@ -2,6 +2,7 @@ import {
   type ComponentProps,
   Fragment,
   type KeyboardEvent,
+  type PointerEvent,
   type ReactNode,
   useEffect,
   useId,
@@ -49,6 +50,7 @@ export function MenuButton({
   const [opening, setOpening] = useState(0);
   const isByKeys = useRef(false);
   useLayoutEffect(() => {
+    menu.current!.toggleAttribute('data-by-keys', isByKeys.current);
     const isTaken = menu.current?.contains(document.activeElement);
     if (opening > 0 && isByKeys.current && !isTaken) entriesOf(menu.current!)[0]?.focus();
   }, [opening]);
@@ -112,6 +114,7 @@ export function MenuButton({
           onOpenChange?.(newState === 'open');
         }}
         onKeyDown={moveFocus}
+        onPointerMove={followPointer}
       >
         {isOpen && <Fragment key={opening}>{children(() => menu.current?.hidePopover())}</Fragment>}
       </div>
@@ -146,6 +149,7 @@ const entriesOf = (menu: HTMLElement) => [
 function moveFocus(event: KeyboardEvent<HTMLElement>) {
   event.stopPropagation();
   const { key, target, currentTarget: menu } = event;
+  menu.toggleAttribute('data-by-keys', true);
   if (target instanceof HTMLInputElement) return;
   const entries = entriesOf(menu);
   const now = entries.indexOf(target as HTMLElement);
@@ -160,6 +164,11 @@ function moveFocus(event: KeyboardEvent<HTMLElement>) {
   else if (key === 'Tab') return void setTimeout(() => closeWhenLeft(menu));
   else return;
   event.preventDefault();
+}
+
+/** From now on, the menu marks the row under the pointer. Rows that scroll under a resting one change nothing. */
+function followPointer({ movementX, movementY, currentTarget }: PointerEvent<HTMLElement>) {
+  if (movementX || movementY) currentTarget.removeAttribute('data-by-keys');
 }
 
 /** An open menu would cover the control that Tab has led to. */
@@ -178,10 +187,13 @@ export const PopupMenu = ({ className, ...rest }: ComponentProps<'div'>) => (
     onBeforeToggle={({ newState, currentTarget }) => {
       if (newState !== 'open') return;
       const [first] = entriesOf(currentTarget);
+      const isByKeys = document.activeElement?.matches(':focus-visible');
+      currentTarget.toggleAttribute('data-by-keys', isByKeys);
       // The browser then focuses it together with the opening, before the next key.
       for (const entry of entriesOf(currentTarget)) entry.autofocus = entry === first;
     }}
     onKeyDown={moveFocus}
+    onPointerMove={followPointer}
     {...rest}
   />
 );
