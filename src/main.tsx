@@ -7,9 +7,9 @@ import { DesktopAuthGate, loadCanvas } from './DesktopAuthGate.tsx';
 import { readVerifiedSession } from './session/verified-session.ts';
 import { confineHeldKeys } from './ui/confine-held-keys.ts';
 import { CrashGuard } from './ui/crash-guard.tsx';
-import { hideBrokenPictures } from './ui/hide-broken-pictures.ts';
 import { keepWordsUnmarked } from './ui/keep-words-unmarked.ts';
 import { leaveKeysToComposition } from './ui/leave-keys-to-composition.ts';
+import { markPictures } from './ui/mark-pictures.ts';
 import { startEmptyOnce } from './workflow/last-project.ts';
 
 applyContentPolicy();
@@ -17,7 +17,7 @@ applyContentPolicy();
 if (!window.morlavex) browserKey();
 leaveKeysToComposition();
 keepWordsUnmarked();
-hideBrokenPictures();
+markPictures();
 confineHeldKeys();
 performance.mark('morlavex:entry-ready');
 

@@ -364,10 +364,14 @@ test('a black logo without a background can be seen', async () => {
     .toFile(logo);
   await find('canvas-background').click({ button: 'right', position: { x: 300, y: 200 } });
   await choose('context-menu-item-upload', [logo, files.lake0!]);
-  const pictures = find('canvas-node-card').getByAltText('Uploaded');
-  const grounds = () =>
-    pictures.evaluateAll((all) =>
-      all.map((one) => one.computedStyleMap().get('background-color')!.toString()),
-    );
-  await expect.poll(grounds).toEqual(['rgb(232, 232, 236)', 'rgba(0, 0, 0, 0)']);
+  const picture = find('canvas-node-card').getByAltText('Uploaded').first();
+  /** How bright the picture is in its middle and above the logo. */
+  const brightness = async () => {
+    const seen = sharp(await picture.screenshot()).greyscale();
+    const { data, info } = await seen.raw().toBuffer({ resolveWithObject: true });
+    const { width, height } = info;
+    return [0.5, 0.1].map((y) => data[Math.round(y * height) * width + Math.round(width / 2)]!);
+  };
+  await expect.poll(async () => (await brightness())[0]).toBeLessThan(20);
+  await expect.poll(async () => (await brightness())[1]).toBeGreaterThan(70);
 });

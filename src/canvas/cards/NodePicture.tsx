@@ -1,8 +1,5 @@
 import { useState } from 'react';
-import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
-import { canvas } from '../../document/store.ts';
-import { useLightGround } from '../../ui/light-ground.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
 import { LostMedia } from './LostMedia.tsx';
 import { storeMeasuredRatio } from './measured-ratios.ts';
@@ -21,9 +18,6 @@ export function NodePicture({ id, url, alt }: NodePictureProps) {
   const height = useNodeHeight(id);
   const isSelected = useIsSelected(id);
   const [lostUrl, setLostUrl] = useState<string>();
-  const ground = useLightGround(
-    canBeCutOut(id) ? appendCanvasImagePreview(resolveMediaUrl(url), 256) : undefined,
-  );
   if (lostUrl === url || !resolveMediaUrl(url))
     return <LostMedia id={id} what="picture" url={url} onFound={() => setLostUrl(undefined)} />;
   return (
@@ -34,7 +28,6 @@ export function NodePicture({ id, url, alt }: NodePictureProps) {
       cssWidth={width}
       cssHeight={height}
       selected={isSelected}
-      style={ground}
       onLoad={({ currentTarget }) => {
         storeMeasuredRatio(id, currentTarget);
         const giveWay = () => {
@@ -46,10 +39,4 @@ export function NodePicture({ id, url, alt }: NodePictureProps) {
       onError={() => setLostUrl(url)}
     />
   );
-}
-
-/** Whether the picture may have no background. Ordinary results always have one. */
-function canBeCutOut(id: string) {
-  const { isUploadedAsset, isEditedAsset, transparentBackground } = canvas.getNode(id) ?? {};
-  return Boolean(isUploadedAsset || isEditedAsset || transparentBackground);
 }

@@ -1,7 +1,6 @@
-import { useMemo, useRef } from 'react';
+import { useRef } from 'react';
 import { useShallow } from 'zustand/react/shallow';
 import { clamp } from '../../../shared/clamp.ts';
-import { isDarkPicture, LIGHT_GROUND } from '../../ui/light-ground.ts';
 import { useEdit, useView } from '../editor-context.tsx';
 import { PictureSpace } from '../PictureSpace.tsx';
 import { SourceImage } from './SourceImage.tsx';
@@ -23,11 +22,6 @@ export function Viewport() {
     })),
   );
   const isLoaded = useView(({ source }) => source !== undefined);
-  const thumbnail = useView((view) => view.thumbnail);
-  const ground = useMemo(
-    () => (thumbnail && isDarkPicture(thumbnail) ? LIGHT_GROUND : undefined),
-    [thumbnail],
-  );
   return (
     <div
       className={styles.adaptive}
@@ -51,8 +45,6 @@ export function Viewport() {
         <div
           className={styles.cutOff}
           style={{
-            // Extending shows a ground of its own.
-            ...(tool?.id !== 'outpaint' && ground),
             borderRadius: radius * Math.min(width, height),
             overflow: tool?.id === 'outpaint' ? 'visible' : undefined,
           }}
@@ -61,6 +53,7 @@ export function Viewport() {
             testIds={['image-edit-image-surface', 'image-edit-transformed-content']}
             isHidden={tool?.Instead !== undefined}
           >
+            <div className={styles.seeThrough} />
             <SourceImage />
             {PICTURE_LAYERS.map((Layer, index) => (
               // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes.

@@ -9,7 +9,6 @@ import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { describeHistoryItem, HISTORY_TYPE } from '../../canvas/uploads/place-from-history.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
 import { wantsLessMotion } from '../../ui/less-motion.ts';
-import { useLightGround } from '../../ui/light-ground.ts';
 import { isVideoAudioMuted, useAppAudioMode } from '../../ui/sounds/audio-mode.ts';
 import tiles from '../side-panels/tiles.module.css';
 import styles from './history-panel.module.css';
@@ -96,7 +95,6 @@ function Still({ url }: { url: string }) {
     <img
       ref={place}
       src={src}
-      style={useLightGround(src)}
       alt=""
       decoding="async"
       draggable={false}

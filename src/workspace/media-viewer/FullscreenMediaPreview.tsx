@@ -7,13 +7,11 @@ import {
   useRef,
   useState,
 } from 'react';
-import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { clampIndex } from '../../../shared/clamp.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { editPictureOf, findImageWith } from '../../canvas/actions/edit-picture.ts';
 import { showMedium } from '../../canvas/actions/show-medium.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
-import { useLightGround } from '../../ui/light-ground.ts';
 import { closeMedia, type OpenMedia, useOpenView } from '../../ui/open-view.ts';
 import player from '../../ui/player.module.css';
 import { givingKeysBack } from '../../ui/player-keys.ts';
@@ -85,9 +83,6 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
       if (isVideo(url)) togglePlay(looking.media.current as HTMLVideoElement | null);
     } else keys[event.key]?.();
   };
-  const ground = useLightGround(
-    isVideo(url) ? undefined : appendCanvasImagePreview(resolveMediaUrl(url), 512),
-  );
   const medium = {
     onError: () => setLostUrl(url),
     className: styles.media,
@@ -143,7 +138,6 @@ function Media({ mediaUrls, initialIndex, nodeIds }: OpenMedia) {
           {...medium}
           ref={looking.media as RefObject<HTMLImageElement | null>}
           alt="Fullscreen preview"
-          style={{ ...medium.style, ...ground }}
           onLoad={looking.settle}
         />
       )}
