@@ -90,9 +90,11 @@ test('whoever attaches files by keyboard hears it, and which one each button rem
   const { window } = running.application;
   await find('ask-morly-button').click();
   const photo = await readPhoto();
-  await drop(photo, { ...photo, name: 'Bella.png' });
-  await find('spoken-news').getByText('2 attachments are added').waitFor();
+  await drop(photo, photo, { ...photo, name: 'Bella.png' });
+  await find('spoken-news').getByText('3 attachments are added').waitFor();
   const remove = attachments().getByTestId('agent-attachment-remove');
+  await remove.first().dblclick();
+  expect(await remove.count()).toBe(2);
   await remove.first().press('Enter');
   // A second press removes nothing else.
   await press('Enter');

@@ -86,6 +86,27 @@ test('a menu in a panel takes the keys that follow its opening at once', async (
   expect(await shape.innerText()).toBe('2:3');
 });
 
+test('a menu marks one entry: the one under the pointer, or the one that the keys have reached', async () => {
+  await rightClick(400, 300);
+  await choose('image-node');
+  await page.keyboard.type('A lantern');
+  await page.getByTestId('node-aspect-ratio').click();
+  const marked = () =>
+    page
+      .getByTestId('node-aspect-ratio-menu')
+      .getByRole('menuitemradio')
+      .evaluateAll((entries) =>
+        entries.flatMap((entry) => {
+          const ground = entry.computedStyleMap().get('background-color')!.toString();
+          return ground === 'rgba(0, 0, 0, 0)' ? [] : entry.textContent;
+        }),
+      );
+  await page.getByTestId('node-aspect-ratio-4:3').hover();
+  await expect.poll(marked).toEqual(['4:3']);
+  await page.keyboard.press('End');
+  await expect.poll(marked).toEqual(['21:9']);
+});
+
 const focusedItem = () => page.evaluate('document.activeElement?.textContent');
 
 test('a finger opens the menu by resting on the canvas, and what is in it by tapping', async () => {
@@ -184,7 +205,8 @@ test('in a group a right click means those that were chosen, or else the whole g
 
 test('a connector offers what it can be connected to', async () => {
   await addText(300, 300);
-  await page.getByTestId('node-connector-right').click();
+  // The menu stays open, also where the button has gone before the second press.
+  await page.getByTestId('node-connector-right').dblclick({ delay: 40 });
   await menu('node-connector').getByText('Output To').waitFor();
   await choose('image-node');
   const [text, image] = await nodes();

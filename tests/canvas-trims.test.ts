@@ -19,7 +19,8 @@ test('a range is set and heard by keys alone, and Escape leaves it as it was', a
   await sound().getByTestId('trim-edit').press('Enter');
   await expect.poll(() => secondsOf('end')).toBe(6);
   const length = sound().getByTestId('trim-duration');
-  await length.fill('9');
+  await length.dblclick();
+  await page.keyboard.type('9');
   await page.keyboard.press('Escape');
   await expect.poll(() => length.inputValue()).toBe('6.00');
   await length.fill('0.5');
@@ -62,7 +63,7 @@ test('on a small upright clip, the button leaves the words beside it readable', 
 test('the part of a clip is chosen on pictures of it', async () => {
   await open('canvas=trims&view=-380,100,1');
   const clip = card('whole');
-  await clip.getByTestId('trim-edit').click();
+  await clip.getByTestId('trim-edit').dblclick();
   const frames = clip.getByTestId('trim-strip').locator('img');
   await expect.poll(() => frames.count()).toBe(9);
   const pictures = await frames.evaluateAll((all: { src?: string }[]) => all.map(({ src }) => src));

@@ -51,6 +51,15 @@ test('a slash between two words names nothing: Enter begins a new line', async (
   await patch('fed-by-3', { prompt: '' });
 });
 
+test('a double click on the × of a named asset leaves the next one', async () => {
+  const chips = ['Anna', 'Bella'].map((name) => ({ id: name, name, prompt: name }));
+  await patch('fed-by-3', { promptChips: chips });
+  await select('fed-by-3');
+  await find('prompt-chip-remove').first().dblclick();
+  expect((await node('fed-by-3'))?.promptChips).toEqual(chips.slice(1));
+  await patch('fed-by-3', { promptChips: undefined });
+});
+
 test('the arrow keys keep the chosen name in sight, however many there are', async () => {
   await select('fed-by-9');
   await focusOn('canvas-node');

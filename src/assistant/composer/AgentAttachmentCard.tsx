@@ -2,7 +2,7 @@ import { AudioLines, FileText, Image, Video, X } from 'lucide-react';
 import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
-import { useLightGround } from '../../ui/light-ground.ts';
+import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
 import styles from './attachments.module.css';
 
 const icons = { image: Image, video: Video, audio: AudioLines, document: FileText };
@@ -34,14 +34,13 @@ export function AgentAttachmentCard({
   const isFilm = previewKind === 'video' || (kind === 'video' && previewKind !== 'image');
   const still =
     isShown && !isFilm ? appendCanvasImagePreview(resolveMediaUrl(url), 256) : undefined;
-  const ground = useLightGround(still);
   const Icon = icons[kind];
   return (
     <div className={styles.card} data-size={size} title={name} data-testid="agent-attachment-card">
       {isShown && isFilm && (
         <video src={resolveMediaUrl(url)} muted playsInline preload="metadata" />
       )}
-      {still && <img src={still} style={ground} alt="" draggable={false} />}
+      {still && <img src={still} alt="" draggable={false} />}
       {(!isShown || kind === 'video') && (
         <Icon
           size={20}
@@ -58,7 +57,7 @@ export function AgentAttachmentCard({
           aria-label="Remove attachment"
           aria-description={name}
           data-testid="agent-attachment-remove"
-          onClick={onRemove}
+          onClick={ignoreDoubleClick(onRemove)}
         >
           <X size={12} aria-hidden />
         </button>

@@ -4,6 +4,7 @@ import { textOf } from '../../../shared/fields.ts';
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { canvas, useNodeField } from '../../document/store.ts';
 import { IconButton } from '../../ui/icon-button.tsx';
+import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
 import { Thumbnail } from './AssetMentionMenu.tsx';
 import { ConnectedText } from './ConnectedText.tsx';
 import { useConnectedReferences, useConnectedTexts } from './connected-names.ts';
@@ -53,10 +54,10 @@ export function PromptChips({ id }: { id: string }) {
           <IconButton
             label={`Remove ${textOf(chip.name)}`}
             testId="prompt-chip-remove"
-            onClick={() => {
+            onClick={ignoreDoubleClick(() => {
               const promptChips = chips.filter((other) => other !== chip);
               canvas.edit({ kind: 'patch', id, patch: { promptChips } });
-            }}
+            })}
           >
             <X size={11} />
           </IconButton>

@@ -4,7 +4,8 @@ const DOUBLE_CLICK_DISTANCE = 5;
 
 let first: PointerEvent | undefined;
 let origin: EventTarget | null = null;
-let isFromCanvas = false;
+/** The button of a card, or whatever beside the canvas, that was pressed first. */
+let control: Element | null = null;
 
 /**
  * The target of a double click's first press. A control may move away between the presses, as the panel
@@ -12,11 +13,11 @@ let isFromCanvas = false;
  */
 export const doubleClickOrigin = () => origin;
 
-const isOnCanvas = (target: EventTarget | null) =>
-  target instanceof Element && target.closest('#canvas-background') !== null;
+const isOnCanvas = (target: Element) => target.closest('#canvas-background') !== null;
 
 export function trackDoubleClickOrigin() {
   const onPress = (event: PointerEvent) => {
+    const target = event.target as Element;
     const isSecond =
       first !== undefined &&
       event.timeStamp - first.timeStamp < DOUBLE_CLICK_MS &&
@@ -24,10 +25,10 @@ export function trackDoubleClickOrigin() {
         DOUBLE_CLICK_DISTANCE;
     first = isSecond ? undefined : event;
     if (!isSecond) {
-      origin = event.target;
-      isFromCanvas = isOnCanvas(origin);
-    } else if (!isFromCanvas && isOnCanvas(event.target)) {
-      // The menu or window that was pressed first has closed, and a card behind it isn't meant.
+      origin = target;
+      control = isOnCanvas(target) ? target.closest('button') : target;
+    } else if (control && !control.contains(target) && isOnCanvas(target)) {
+      // What was pressed first has gone, and what lies behind it isn't meant.
       event.stopPropagation();
     }
   };

@@ -112,6 +112,7 @@ function LengthField({ trimming, isDisabled }: { trimming: Trimming; isDisabled:
       value={typedLength ?? (range.end - range.start).toFixed(2)}
       disabled={isDisabled}
       onFocus={({ currentTarget }) => currentTarget.select()}
+      onDoubleClick={({ currentTarget }) => currentTarget.select()}
       onChange={({ currentTarget }) => typeLength(currentTarget.value)}
       onKeyDown={(event) => {
         // The first Escape restores the field's text; the next one closes the editor.

@@ -1,5 +1,6 @@
 import { useIsAtWork } from '../../../document/store.ts';
 import { Button } from '../../../ui/button.tsx';
+import { ignoreDoubleClick } from '../../../ui/ignore-double-click.ts';
 import styles from './trim.module.css';
 import type { Trimming } from './use-trimming.ts';
 
@@ -20,7 +21,7 @@ export function TrimButton({ id, trimming, isOverPicture }: TrimButtonProps) {
       className={isOverPicture ? styles.overPicture : styles.inHeader}
       disabled={!sourceUrl || isBusy}
       onDoubleClick={(event) => event.stopPropagation()}
-      onClick={isEditing ? finish : begin}
+      onClick={ignoreDoubleClick(isEditing ? finish : begin)}
     >
       {isBusy ? 'Saving...' : isEditing ? 'Done' : 'Edit'}
     </Button>
