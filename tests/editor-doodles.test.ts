@@ -283,6 +283,13 @@ test('a text is written, moved, changed and deleted by keys alone, each a step t
   expect(await objects()).toEqual([written]);
   await key('Control+z');
   expect(await objects()).toEqual([]);
+
+  await key('Enter');
+  await page.keyboard.type('Hill');
+  await key('Enter');
+  await expect.poll(() => count('selected')).toBe(1);
+  await key('Escape');
+  expect(await count('selected')).toBe(0);
 });
 
 test('a text takes on a colour while it is picked, in one step, and is written anew by a click', async () => {

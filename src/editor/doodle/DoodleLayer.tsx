@@ -42,6 +42,10 @@ export function DoodleLayer() {
     ({ pixelEraser }) => pixelEraser.isOn && activeTool === 'remove-background',
   );
   const isInHand = isErasing || activeTool === 'doodle';
+  const takesKeys = useDoodles(
+    ({ tool, selectedIds }) =>
+      activeTool === 'doodle' && (tool === 'text' || selectedIds.length > 0),
+  );
   const cursor = useDoodles(({ tool, settings, color, pixelEraser }) =>
     isErasing
       ? eraserCursor(pixelEraser.size)
@@ -75,7 +79,7 @@ export function DoodleLayer() {
         data-in-hand={isInHand || undefined}
         aria-label={isErasing ? 'Erase image pixels' : 'Draw on image'}
         aria-hidden={!isInHand}
-        tabIndex={activeTool === 'doodle' ? 0 : -1}
+        tabIndex={takesKeys ? 0 : -1}
         data-testid="image-edit-drawing-canvas"
         {...objectCounts}
         {...handCounts}
