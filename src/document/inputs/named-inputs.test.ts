@@ -50,3 +50,20 @@ test.each(Object.entries(CHANGES))(
     expect(canvas.getNode('card')?.prompt).toBe(PROMPT);
   },
 );
+
+test('the words of a clip follow its frames when one of three pictures is disconnected', () => {
+  const photos = ['a', 'b', 'c'].map((id) =>
+    makeNode(id, 'Image', { status: 'success', resultUrl: `/${id}.png` }),
+  );
+  const clip = makeNode('clip', 'Video', {
+    prompt: 'Put image 3 on image 2',
+    parentIds: ['a', 'b', 'c'],
+    frameInputs: [
+      { nodeId: 'a', order: 'start' },
+      { nodeId: 'b', order: 'end' },
+    ],
+  });
+  const canvas = createCanvas({ ...EMPTY_DOCUMENT, nodes: [...photos, clip] });
+  canvas.edit(disconnectNodes({ parentId: 'a', childId: 'clip' }, canvas.getState().nodes));
+  expect(canvas.getNode('clip')?.prompt).toBe('Put image 1 on image 2');
+});

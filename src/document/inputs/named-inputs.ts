@@ -17,18 +17,18 @@ export function withoutInputs(
   removed: ReadonlySet<string>,
   nodes: NodeIndex,
 ): Pick<WorkflowNode, 'parentIds' | 'frameInputs' | 'prompt'> {
-  const isLeft = (id: string) => !removed.has(id);
+  const left = {
+    parentIds: node.parentIds.filter((id) => !removed.has(id)),
+    frameInputs: node.frameInputs?.filter(({ nodeId }) => !removed.has(nodeId)),
+  };
   const rename = (words: string, kind: string, number: string) => {
-    const ids = listInputs(node, nodes, kind);
-    const id = ids[Number(number) - 1];
-    const gone = ids.filter((one) => removed.has(one));
-    return id ? `${kind} ${[...ids.filter(isLeft), ...gone].indexOf(id) + 1}` : words;
+    const before = listInputs(node, nodes, kind);
+    const now = listInputs({ ...node, ...left }, nodes, kind);
+    const id = before[Number(number) - 1];
+    const gone = before.filter((one) => !now.includes(one));
+    return id ? `${kind} ${[...now, ...gone].indexOf(id) + 1}` : words;
   };
-  return {
-    parentIds: node.parentIds.filter(isLeft),
-    frameInputs: node.frameInputs?.filter(({ nodeId }) => isLeft(nodeId)),
-    prompt: node.prompt.replace(NAMED_INPUT, rename),
-  };
+  return { ...left, prompt: node.prompt.replace(NAMED_INPUT, rename) };
 }
 
 /** The first words in a prompt that name an input which isn't connected, such as "image 3". */
