@@ -171,7 +171,6 @@ function ModelMenu({ nodeIds, common, button, onClose, onDismiss, onChoose }: Mo
       role="dialog"
       aria-label="Choose selection model"
       className={`${popupStyles.popup} ${styles.modelMenu}`}
-      data-align="left"
       data-testid="selection-model-menu"
       onPointerDown={(event) => event.stopPropagation()}
       onContextMenu={(event) => event.stopPropagation()}
