@@ -166,7 +166,7 @@ function moveFocus(event: KeyboardEvent<HTMLElement>) {
   event.preventDefault();
 }
 
-/** From now on, the menu marks the row under the pointer. Rows that scroll under a resting one change nothing. */
+/** The menu marks the row under the pointer again, once that moves. Under a resting one the rows may scroll. */
 function followPointer({ movementX, movementY, currentTarget }: PointerEvent<HTMLElement>) {
   if (movementX || movementY) currentTarget.removeAttribute('data-by-keys');
 }
@@ -187,7 +187,7 @@ export const PopupMenu = ({ className, ...rest }: ComponentProps<'div'>) => (
     onBeforeToggle={({ newState, currentTarget }) => {
       if (newState !== 'open') return;
       const [first] = entriesOf(currentTarget);
-      const isByKeys = document.activeElement?.matches(':focus-visible');
+      const isByKeys = document.activeElement?.matches(':focus-visible') ?? false;
       currentTarget.toggleAttribute('data-by-keys', isByKeys);
       // The browser then focuses it together with the opening, before the next key.
       for (const entry of entriesOf(currentTarget)) entry.autofocus = entry === first;
