@@ -59,7 +59,9 @@ async function differenceWhenSaved() {
   const box = await find('canvas').boundingBox();
   if (!box) throw new Error('The picture is not there');
   const [width, height] = [Math.round(box.width), Math.round(box.height)];
-  const screenshot = await page.screenshot({ clip: { ...box, width, height } });
+  // The squares behind its transparent parts are no part of it.
+  const style = '* { --see-through: none !important }';
+  const screenshot = await page.screenshot({ clip: { ...box, width, height }, style });
   const url = await page.evaluate<string>(`(() => {
     const { imageUrl, snapshot } = editor.session.store.getState();
     const { displaySize: shownSize } = editor.view.getState();
