@@ -1,5 +1,6 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { CanvasChange } from '../../document/document.ts';
+import { getNodeBox } from '../../document/places/node-size.ts';
 import {
   placeAfter,
   placeAtPoint,
@@ -8,11 +9,17 @@ import {
   placeMadeFrom,
   type Sight,
 } from '../../document/places/place-nodes.ts';
-import { type ScreenPoint, toCanvas, toCanvasBox } from '../../document/places/points.ts';
+import {
+  boxHolds,
+  type CanvasPoint,
+  type ScreenPoint,
+  toCanvas,
+  toCanvasBox,
+} from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { middleOfView, visibleArea } from '../surface/surface-element.ts';
 import { flightTarget } from './fly-to.ts';
-import { isInSight, revealNewNodes } from './focus.ts';
+import { revealNewNodes } from './focus.ts';
 import { hasPromptPanel, PANEL_HEIGHT } from './prompt-panel.ts';
 
 /** Adds nodes where they are, selects them, and brings them into view. */
@@ -62,6 +69,11 @@ export function whatIsSeen(): Sight {
   };
 }
 
+function middleOf(node: WorkflowNode): CanvasPoint {
+  const { left, top, right, bottom } = getNodeBox(node, canvas.getNodeIndex());
+  return { x: (left + right) / 2, y: (top + bottom) / 2 };
+}
+
 /** The cards that were placed without anybody choosing their place, in that order. Some may be gone by now. */
 const placedIds = new Set<string>();
 
@@ -69,7 +81,7 @@ const placedIds = new Set<string>();
 export function goOnInSight() {
   const sight = whatIsSeen();
   const last = canvas.getNodes([...placedIds]).at(-1);
-  const isSeries = last && isInSight([last]);
+  const isSeries = last && boxHolds(sight.visible, middleOf(last));
   return (nodes: readonly WorkflowNode[]) => {
     for (const { id } of nodes) placedIds.add(id);
     const others = othersThan(nodes);

@@ -98,3 +98,15 @@ test.each(Object.keys(ways))(
     }
   },
 );
+
+test('whoever has moved on finds the next card where they look, though the last one is still half seen', () => {
+  Object.assign(room.measured, { width: 1366, height: 700 });
+  canvas.open({ ...EMPTY_DOCUMENT, viewport: { x: 0, y: 0, zoom: 1 } });
+  const add = () => ways['by the toolbar']!(0, []);
+  add();
+  const [first] = canvas.getState().nodes;
+  const viewport = { x: 1300 - first!.x, y: 0, zoom: 1 };
+  canvas.edit({ kind: 'viewport', viewport });
+  add();
+  expect(canvas.getState().viewport).toEqual(viewport);
+});
