@@ -109,15 +109,13 @@ export interface NodeChoice {
   /** Those of them that came with the present model, since the one before had no such setting. */
   added?: SettingOf[];
   /**
-   * What a recipe, an action or an assistant has chosen in place of the person. It holds, but new nodes don't
-   * start with it.
+   * An action or an assistant has set the node up. New nodes don't start with its model and settings until
+   * the person has chosen a model for it.
    */
-  byOthers?: ChoiceName[];
+  byOthers?: boolean;
   /** The fast variant that was chosen of an earlier model. The present one has none. */
   variant?: string;
 }
-
-export type ChoiceName = 'model' | SettingOf;
 
 interface NodeSettings extends GenerationChoices {
   model: string;

@@ -5,7 +5,7 @@ import {
   SETTING_NAMES,
   type SettingOf,
 } from '../generation-settings.ts';
-import type { ChoiceName, NodeChoice, NodePatch, WorkflowNode } from '../workflow-node.ts';
+import type { NodeChoice, NodePatch, WorkflowNode } from '../workflow-node.ts';
 import { nearestAspectLabel, parseAspectRatioLabel } from './aspect-ratio.ts';
 import { settingsForImageModel } from './image-choices.ts';
 import { getFirstSettings, getNodeModelId, switchModelKeepingVariant } from './model-settings.ts';
@@ -57,8 +57,8 @@ export function keepChoice(chosen: GeneratingNode, given: GeneratingNode) {
 
 /** The choice without empty parts. Undefined if nothing is left. */
 function toChoice(choice: NodeChoice): NodeChoice | undefined {
-  const parts = Object.entries(choice).filter(
-    ([, part]) => typeof part === 'string' || Object.keys(part ?? {}).length > 0,
+  const parts = Object.entries(choice).filter(([, part]) =>
+    typeof part === 'object' ? Object.keys(part).length > 0 : part,
   );
   return parts.length > 0 ? Object.fromEntries(parts) : undefined;
 }
@@ -78,42 +78,33 @@ export function withNewChoice({ choice }: GeneratingNode, patch: NodePatch): Nod
     settings: Object.fromEntries(held),
     unchosen: choice.unchosen?.filter(isKept),
     added: choice.added?.filter(isKept),
-    byOthers: choice.byOthers?.filter((name) => (name === 'model' ? !hasNewModel : isKept(name))),
+    byOthers: !hasNewModel && choice.byOthers,
     variant: hasNewModel ? undefined : choice.variant,
   };
   return { ...patch, choice: toChoice(left) };
 }
 
-/** The fields with a note that these of them were not chosen by the person. */
-export function chosenByOthers<Fields extends NodePatch>(
-  fields: Fields,
-  names: readonly ChoiceName[],
-): Fields {
-  const byOthers = [...new Set([...(fields.choice?.byOthers ?? []), ...names])];
-  return names.length > 0 ? { ...fields, choice: { ...fields.choice, byOthers } } : fields;
-}
-
-/** What the patch chooses for a node. */
-export const listChoices = (patch: NodePatch): ChoiceName[] => [
-  ...SETTING_NAMES.filter((name) => patch[name] !== undefined),
-  ...(patch.imageModel || patch.videoModel ? (['model'] as const) : []),
-];
+/** The fields of a node with the note that others have set it up. */
+export const setUpByOthers = <Fields extends NodePatch>(fields: Fields): Fields => ({
+  ...fields,
+  choice: { ...fields.choice, byOthers: true },
+});
 
 /**
- * What the person has chosen for a node, and the settings that came with the model. Undefined if somebody
- * else has chosen the model.
+ * What the person has chosen for a node, and the settings that came with the model. Undefined if others
+ * have set the node up.
  */
 export function pickChosen(node: GeneratingNode) {
   const own = asChosen(node);
-  const { byOthers = [], unchosen = [] } = own.choice ?? {};
-  if (byOthers.includes('model') || !hasModel(own)) return undefined;
+  const { byOthers, unchosen = [] } = own.choice ?? {};
+  if (byOthers || !hasModel(own)) return undefined;
   const pick = (isWanted: (name: SettingOf) => boolean): ModelSettings =>
     Object.fromEntries(
       Object.entries(pickModelSettings(own)).filter(([name]) => isWanted(name as SettingOf)),
     );
   return {
     modelId: getNodeModelId(own),
-    chosen: pick((name) => !unchosen.includes(name) && !byOthers.includes(name)),
+    chosen: pick((name) => !unchosen.includes(name)),
     unchosen: pick((name) => unchosen.includes(name)),
   };
 }
@@ -135,7 +126,7 @@ export function chooseModel(
   const modelId = switchModelKeepingVariant(variant ?? present, chosenId);
   // Whoever chooses the model that has taken the place of another keeps what it shows.
   const start = modelId === getNodeModelId(node) ? { ...remembered, ...node } : remembered;
-  const { unchosen = [], added = [], byOthers = [] } = before.choice ?? {};
+  const { unchosen = [], added = [] } = before.choice ?? {};
   const reset = resetOtherMeaning(before, modelId);
   const isNew = (name: SettingOf) =>
     before[name] === undefined || added.includes(name) || name in reset;
@@ -149,7 +140,6 @@ export function chooseModel(
     choice: {
       unchosen: [...unchosen.filter((name) => !added.includes(name) && !isNew(name)), ...names],
       added: names,
-      byOthers: byOthers.filter((name) => name !== 'model'),
       variant: isFastVariant(modelId) ? undefined : variant,
     },
   };

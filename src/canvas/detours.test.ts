@@ -2,7 +2,7 @@ import { beforeEach, describe, expect, test } from 'vitest';
 import { SETTING_NAMES, type SettingOf } from '../../shared/generation-settings.ts';
 import { getImageChoices } from '../../shared/models/image-choices.ts';
 import { getNodeModelId } from '../../shared/models/model-settings.ts';
-import { asChosen, chosenByOthers, listChoices } from '../../shared/models/node-choice.ts';
+import { asChosen, setUpByOthers } from '../../shared/models/node-choice.ts';
 import { getOrderOptions, getSentSettings } from '../../shared/models/orders.ts';
 import { getVideoChoices } from '../../shared/models/video-choices.ts';
 import { ALL_MODEL_IDS } from '../../shared/providers.ts';
@@ -460,7 +460,7 @@ test('the model and the shape that an assistant or a recipe gives a card are not
   changeSettings('card', { aspectRatio: '4:3' });
   const chosen = orderOf(card());
   const patch = { imageModel: 'gemini-pro', aspectRatio: '9:16' };
-  canvas.edit({ kind: 'patch', id: 'card', patch: chosenByOthers(patch, listChoices(patch)) });
+  canvas.edit({ kind: 'patch', id: 'card', patch: setUpByOthers(patch) });
   rememberNodeModelSettings(card());
   addCard('Image');
   expect(orderOf(card())).toEqual(chosen);

@@ -1,6 +1,6 @@
 import { SETTING_NAMES } from '../../shared/generation-settings.ts';
 import { findCatalogModel, getNodeModelId } from '../../shared/models/model-settings.ts';
-import { chosenByOthers } from '../../shared/models/node-choice.ts';
+import { setUpByOthers } from '../../shared/models/node-choice.ts';
 import { feedFrom } from '../../shared/models/node-feed.ts';
 import { repairNode } from '../../shared/models/repair-node.ts';
 import { canMakeVideo } from '../../shared/models/video-choices.ts';
@@ -88,5 +88,5 @@ export function forgetUsualModel(node: WorkflowNode): WorkflowNode {
   const { modelId, ...choice } = node.choice ?? {};
   const [usual, now] = [modelId, getNodeModelId(node)].map(findCatalogModel);
   const isForgotten = usual && usual.provider === now?.provider;
-  return isForgotten ? chosenByOthers({ ...node, choice }, ['model']) : node;
+  return isForgotten ? setUpByOthers({ ...node, choice }) : node;
 }

@@ -1,4 +1,4 @@
-import { chosenByOthers } from '../../../shared/models/node-choice.ts';
+import { setUpByOthers } from '../../../shared/models/node-choice.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { createConnectedNode } from '../../document/node-factory.ts';
 import { shownGeneration } from '../../document/results/result-generations.ts';
@@ -32,7 +32,7 @@ export const enhanceDraft: CanvasAction = {
     if (!draft || !model) return;
     const { viewport } = canvas.getState();
     const { node } = createConnectedNode('Video', draft, { side: 'right' }, viewport, {
-      ...chosenByOthers(startWithModel('Video', model), ['model', 'resolution']),
+      ...setUpByOthers(startWithModel('Video', model)),
       title: 'Enhanced Draft',
       videoMode: 'draft-enhance',
       resolution: '720p',

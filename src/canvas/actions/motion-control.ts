@@ -1,4 +1,3 @@
-import { chosenByOthers } from '../../../shared/models/node-choice.ts';
 import { MOTION_CONTROL_VIDEO_MODEL_IDS } from '../../../shared/models/video-mode.ts';
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { createConnectedNode, createNodeAt } from '../../document/node-factory.ts';
@@ -34,7 +33,7 @@ export const motionControl: CanvasAction = {
     const { viewport, nodes } = canvas.getState();
     const place = { side: 'right', dropPoint: point } as const;
     const { node } = createConnectedNode('Video', source, place, viewport, {
-      ...chosenByOthers(startWithModel('Video', model), ['model']),
+      ...startWithModel('Video', model),
       title: 'Motion Control',
       videoMode: 'reference',
     });

@@ -2,7 +2,7 @@ import { labelOfResolution } from '../../../shared/catalog/resolution-labels.ts'
 import { listOf, textOf } from '../../../shared/fields.ts';
 import type { AssetHistoryItem } from '../../../shared/library-documents.ts';
 import { nearestAspectLabel, parseAspectRatioLabel } from '../../../shared/models/aspect-ratio.ts';
-import { chosenByOthers } from '../../../shared/models/node-choice.ts';
+import { setUpByOthers } from '../../../shared/models/node-choice.ts';
 import type { GenerationInput, NodeType, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { readNodes } from '../../document/files/read-document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
@@ -93,11 +93,7 @@ function findInputs(item: AssetHistoryItem): GenerationInput[] | undefined {
 
 /** A card with the model that has made the result. Nobody has chosen that for the next cards. */
 const cardOf = (type: 'Image' | 'Video', model: string): WorkflowNode =>
-  chosenByOthers({ ...createBlankNode(type, 0, 0), ...startWithModel(type, model) }, [
-    'model',
-    'aspectRatio',
-    'resolution',
-  ]);
+  setUpByOthers({ ...createBlankNode(type, 0, 0), ...startWithModel(type, model) });
 
 async function imageNode(item: AssetHistoryItem, model: string): Promise<WorkflowNode> {
   const resultAspectRatio = await measurePicture(item.url);

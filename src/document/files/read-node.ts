@@ -98,7 +98,7 @@ const choice = z.looseObject({
   settings: optional(heldSettings),
   unchosen: optional(listOf(settingName)),
   added: optional(listOf(settingName)),
-  byOthers: optional(listOf(z.union([z.literal('model'), settingName]))),
+  byOthers: optional(z.coerce.boolean()),
   variant: label,
 });
 

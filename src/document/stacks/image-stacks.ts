@@ -1,5 +1,5 @@
 import { clampIndex } from '../../../shared/clamp.ts';
-import { chosenByOthers, withNewChoice } from '../../../shared/models/node-choice.ts';
+import { withNewChoice } from '../../../shared/models/node-choice.ts';
 import type {
   CarouselSettings,
   StackedChild,
@@ -297,10 +297,12 @@ export function splitImageStack(stack: WorkflowNode, codes: readonly string[]): 
 }
 
 /** A card of one picture makes one the next time, however many its stack was ordered with. */
-const withOneVariation = (node: WorkflowNode): WorkflowNode =>
-  (node.variationCount ?? 1) > 1
-    ? chosenByOthers({ ...node, ...withNewChoice(node, { variationCount: 1 }) }, ['variationCount'])
-    : node;
+function withOneVariation(node: WorkflowNode): WorkflowNode {
+  if ((node.variationCount ?? 1) === 1) return node;
+  const { choice } = { ...node, ...withNewChoice(node, { variationCount: 1 }) };
+  const unchosen = [...(choice?.unchosen ?? []), 'variationCount' as const];
+  return { ...node, variationCount: 1, choice: { ...choice, unchosen } };
+}
 
 /** Shows an edited picture in place of the one that it was made from. */
 function showPicture(original: WorkflowNode, url: string): WorkflowNode {

@@ -270,9 +270,7 @@ test('only another model than the present one is a choice, since agents repeat t
   const choiceAfter = (patch: object) =>
     nodesOf(apply(documentOf(image), [update('image', patch)])).get('image')?.choice;
   expect(choiceAfter({ prompt: 'Snow', imageModel: 'rich' })).toEqual(choice);
-  const byOthers = ['aspectRatio', 'resolution', 'model'];
-  const settings = { aspectRatio: '1:1', resolution: '1K' };
-  expect(choiceAfter({ imageModel: 'plain', ...settings })).toEqual({ byOthers });
+  expect(choiceAfter({ imageModel: 'plain' })).toEqual({ byOthers: true });
 });
 
 test('a copy of a node without a callout code gets a number of its own', () => {

@@ -4,7 +4,6 @@ import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
 import { SETTING_NAMES } from '../../../shared/generation-settings.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import { snapOption } from '../../../shared/models/nearest-option.ts';
-import { chosenByOthers, listChoices } from '../../../shared/models/node-choice.ts';
 import { feedFrom } from '../../../shared/models/node-feed.ts';
 import { getVideoOptions } from '../../../shared/models/video-choices.ts';
 import { deriveShortNodeTitle } from '../../../shared/node-title.ts';
@@ -71,6 +70,7 @@ function buildAgentNode(
   const defaults = getDefaultSettings(entry, capabilities);
   const unchosen = SETTING_NAMES.filter((name) => name in defaults && !(name in settings));
   const chosen = { ...defaults, ...settings };
+  const model = chosen.imageModel ?? chosen.videoModel;
   const title = deriveShortNodeTitle(
     entry.title || settings.title,
     entry.prompt || settings.prompt,
@@ -90,15 +90,14 @@ function buildAgentNode(
     title,
     ...position,
     prompt: entry.prompt ?? reference?.prompt ?? '',
-    model: chosen.imageModel ?? chosen.videoModel ?? '',
+    model: model ?? '',
     // In the other mode, the card would show suggestions instead of the text.
     ...(type === 'Text' && { textMode: 'editing' }),
     ...chosen,
-    ...(unchosen.length > 0 && { choice: { unchosen } }),
+    ...(model && { choice: { unchosen, byOthers: true } }),
   }) as WorkflowNode;
-  const marked = chosenByOthers(node, listChoices(chosen));
   const { selectedVideoFrameSourceNodeId: clipId, selectedVideoFrameTime: seconds = 0 } = settings;
-  return clipId ? { ...marked, ...selectVideoFrame(marked, clipId, seconds) } : marked;
+  return clipId ? { ...node, ...selectVideoFrame(node, clipId, seconds) } : node;
 }
 
 /**

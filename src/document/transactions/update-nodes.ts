@@ -1,14 +1,10 @@
 import { bindTurnIntentToUpdate } from '../../../shared/agent/bind-turn-intent.ts';
 import type { AgentNodePatch } from '../../../shared/agent/node-schema.ts';
+import { changedSettings } from '../../../shared/generation-settings.ts';
 import { extractPastedLinkUrl } from '../../../shared/link-urls.ts';
 import { getNodeModelId } from '../../../shared/models/model-settings.ts';
-import {
-  chooseModel,
-  chosenByOthers,
-  listChoices,
-  withNewChoice,
-} from '../../../shared/models/node-choice.ts';
-import type { ChoiceName, NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
+import { chooseModel, setUpByOthers, withNewChoice } from '../../../shared/models/node-choice.ts';
+import type { NodePatch, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { duplicateNodeWithPatch } from '../changes/duplicate.ts';
 import { getConnectedInputs } from '../inputs/connected-inputs.ts';
 import { wouldCreateCycle } from '../inputs/connections.ts';
@@ -42,16 +38,9 @@ export function applyUpdate(update: NodeUpdate, place: number, draft: Transactio
   refuseIf(objection, 'patchInvalid');
 
   const chosen: NodePatch = isChosen ? patch : others;
-  const { unchosen = [], byOthers = [] } = target.choice ?? {};
-  /** What the agent only repeats stays the person's choice. */
-  const isPersons = (name: ChoiceName) =>
-    name !== 'model' &&
-    chosen[name] === target[name] &&
-    !unchosen.includes(name) &&
-    !byOthers.includes(name);
-  const ofAgent = listChoices(chosen).filter((name) => !isPersons(name));
+  const choices = { choice: node.choice, ...settled, ...withNewChoice(node, chosen) };
   const changes = {
-    ...chosenByOthers({ choice: node.choice, ...settled, ...withNewChoice(node, chosen) }, ofAgent),
+    ...(isChosen || changedSettings(target, chosen) ? setUpByOthers(choices) : choices),
     ...followMoment(node, patch, draft),
     ...(target.type === 'Text' && patch.prompt && { textMode: 'editing' }),
     ...(target.type === 'Link' && patch.prompt !== undefined && writtenLink(patch.prompt)),

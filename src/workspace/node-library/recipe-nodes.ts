@@ -1,4 +1,3 @@
-import { chosenByOthers, listChoices } from '../../../shared/models/node-choice.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { createBlankNode, createUsualNode } from '../../document/node-factory.ts';
 import { createNodeId } from '../../document/node-id.ts';
@@ -29,7 +28,7 @@ export function instantiateNodeLibraryRecipe(
     const parentIds = parentIndexes.map((parent) => ids[parent] as string);
     const create = settings?.videoModel ? createBlankNode : createUsualNode;
     const node: WorkflowNode = {
-      ...chosenByOthers(create(type, 0, 0), listChoices(settings ?? {})),
+      ...create(type, 0, 0),
       id: ids[index] as string,
       title,
       ...settings,
