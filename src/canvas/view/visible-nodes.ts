@@ -3,7 +3,6 @@ import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.t
 import { keepLast } from '../../document/keep-last.ts';
 import { getNodeBoxes } from '../../document/places/node-size.ts';
 import { type Box, boxesMeet, toCanvasBox } from '../../document/places/points.ts';
-import { shownPicture } from '../../document/results/shown-picture.ts';
 import { type CanvasState, canvas, isOnlySelected } from '../../document/store.ts';
 import { isDragging, useGestures } from '../activity/gesture-store.ts';
 import { onFrame } from '../surface/on-frame.ts';
@@ -13,10 +12,10 @@ import { surfaceSize } from '../surface/surface-element.ts';
 export interface DrawnNode {
   id: string;
   /**
-   * `full` is the whole card. `light` is only the picture, for nodes seen from far away that are neither
-   * generating nor the only selected one, and for those that a zoom has just brought into view. `place`
-   * is an empty element, for generating or several selected nodes that are out of sight and have not been
-   * drawn yet.
+   * `full` is the whole card. `light` is only the picture, for nodes seen from far away and for those that
+   * a zoom has just brought into view, unless they are generating, have failed or are the only selected one.
+   * `place` is an empty element, for generating or several selected nodes that are out of sight and have not
+   * been drawn yet.
    */
   form: 'full' | 'light' | 'place';
 }
@@ -24,24 +23,10 @@ export interface DrawnNode {
 /** How many pixels around the window nodes are drawn too. */
 const MARGIN = 240;
 /**
- * The margin while zooming, with room for the title above a card. Zooming brings in many nodes that soon
- * leave again, so the others wait until it ends.
+ * How many cards of each form may appear, change or go in one frame, so that neither a jump across the canvas
+ * nor a large selection blocks the window. While the view moves, no card changes its form.
  */
-const ZOOMING_MARGIN = 30;
-/**
- * How many cards may appear (`NEW_CARDS`) or change their form (`CHANGED_CARDS`) in one frame while the
- * view moves, and how many at rest, so that neither a jump across the canvas nor a large selection
- * blocks the window.
- */
-const NEW_CARDS = { full: 2, light: 12, place: 60 };
-const CHANGED_CARDS = { full: 1, light: 0, place: 60 };
-const AT_REST = { full: 6, light: 40, place: 120 };
-/** The same at rest for cards that nobody waits for: they are out of sight, or only become lighter. */
-const IN_TIME = { full: 2, light: 12, place: 120 };
-/**
- * How many cards that are out of sight may be removed in one frame. Zooming in leaves hundreds behind.
- */
-const REMOVED_CARDS = { full: 4, light: 30, place: 60 };
+const IN_A_FRAME = { full: 3, light: 20, place: 60 };
 
 /** Between these two zooms, cards keep the form that they have, so that they don't flicker. */
 const LIGHT_BELOW = 0.26;
@@ -86,8 +71,7 @@ export function useDrawnNodes() {
         isZooming = true;
       }
       last = state;
-      const wanted = wantedNodes(state, { isLight, isZooming, known });
-      const next = changeGradually(wanted, known, { isMoving, isZooming });
+      const next = drawNext(state, { isLight, isMoving, isZooming, known });
       if (!isSame(current, next.drawn)) {
         current = next.drawn;
         known = new Map(current.map((node) => [node.id, node]));
@@ -128,97 +112,56 @@ export function useDrawnNodes() {
   return drawn;
 }
 
-const nodesAtWork = keepLast(
-  (nodes: CanvasState['nodes']) => new Set(nodes.filter(isNodeAtWork).map(({ id }) => id)),
-);
-
 /** The ids of the nodes that keep their element when they are out of sight. */
 const nodesToKeep = keepLast(
   (nodes: CanvasState['nodes'], selectedNodeIds: readonly string[], connecting?: string) =>
-    new Set([...nodesAtWork(nodes), ...selectedNodeIds, connecting]),
+    new Set([...nodes.filter(isNodeAtWork).map(({ id }) => id), ...selectedNodeIds, connecting]),
 );
 
 /** The nodes that are drawn now, by id. */
 type KnownNodes = ReadonlyMap<string, DrawnNode>;
 
-interface WantedNode extends DrawnNode {
-  /** The only selected node, which the next key may be for. It is drawn at once. */
-  isAlone: boolean;
-  /** Within the margin that counts while zooming. */
-  isClose: boolean;
-  /** It is still drawn, but no longer needed. */
-  isLeft?: boolean;
-}
-
 interface Circumstances {
   /** The canvas is seen from far away. */
   isLight: boolean;
+  isMoving: boolean;
   isZooming: boolean;
   known: KnownNodes;
 }
 
-function wantedNodes(
-  state: CanvasState,
-  { isLight, isZooming, known }: Circumstances,
-): WantedNode[] {
-  const boxes = getNodeBoxes(state.nodes);
+/** The nodes to draw in this frame, and whether these are all that are wanted in the end. */
+function drawNext(state: CanvasState, { isLight, isMoving, isZooming, known }: Circumstances) {
   const bounds = viewBounds(state);
-  const closeBounds = viewBounds(state, ZOOMING_MARGIN);
-  const connecting = useGestures.getState().connection?.nodeId;
-  const wanted: WantedNode[] = [];
-  const working = nodesAtWork(state.nodes);
-  const kept = nodesToKeep(state.nodes, state.selectedNodeIds, connecting);
-  // This runs in every frame of a movement, so nodes far away are skipped first.
-  for (const [i, box] of boxes.entries()) {
-    const isNear = !bounds || boxesMeet(box, bounds);
-    const node = state.nodes[i] as WorkflowNode;
-    const { id } = node;
-    if (!isNear && !kept.has(id)) {
-      const left = known.get(id);
-      if (left) wanted.push({ id, form: left.form, isAlone: false, isClose: false, isLeft: true });
-      continue;
-    }
-    const isAtWork = working.has(id);
-    const isNew = isZooming && known.get(id)?.form !== 'full';
-    const isSimple = isLight || (isNew && shownPicture(node) !== undefined);
-    const isAlone = isOnlySelected(state, id);
-    const isWhole = !isSimple || isAtWork || isAlone;
-    const form = !isNear && !isAlone ? 'place' : isWhole ? 'full' : 'light';
-    wanted.push({ id, form, isAlone, isClose: !closeBounds || boxesMeet(box, closeBounds) });
-  }
-  return wanted;
-}
-
-function changeGradually(
-  wanted: readonly WantedNode[],
-  known: KnownNodes,
-  { isMoving, isZooming }: { isMoving: boolean; isZooming: boolean },
-) {
-  const appeared = { full: 0, light: 0, place: 0 };
-  const removed = { full: 0, light: 0, place: 0 };
+  const kept = nodesToKeep(
+    state.nodes,
+    state.selectedNodeIds,
+    useGestures.getState().connection?.nodeId,
+  );
+  const room = { ...IN_A_FRAME };
   const drawn: DrawnNode[] = [];
   let isComplete = true;
-  for (const { isAlone, isClose, isLeft, ...node } of wanted) {
-    const before = known.get(node.id);
-    if (isLeft && removed[node.form] < REMOVED_CARDS[node.form]) {
-      removed[node.form] += 1;
-      continue;
-    }
-    if (isLeft) isComplete = false;
-    const isDue = before !== undefined || isClose || !isZooming;
-    const moving = before ? CHANGED_CARDS : NEW_CARDS;
-    const atRest = isClose && before?.form !== 'full' ? AT_REST : IN_TIME;
-    const most = isMoving ? moving : atRest;
-    // A card that was drawn in full stays in full, since somebody may be writing in it.
-    const isThere = before !== undefined && [before.form, 'place'].includes(node.form);
-    if (isThere) drawn.push(before);
-    else if (isAlone || (isDue && appeared[node.form] < most[node.form])) {
-      appeared[node.form] += 1;
-      drawn.push(node);
-    } else {
-      isComplete = false;
-      if (before) drawn.push(before);
-    }
+  for (const [i, box] of getNodeBoxes(state.nodes).entries()) {
+    const isNear = !bounds || boxesMeet(box, bounds);
+    const { id, status } = state.nodes[i] as WorkflowNode;
+    const before = known.get(id);
+    // This runs in every frame of a movement, so nodes far away are skipped first.
+    if (!isNear && !before && !kept.has(id)) continue;
+
+    // The next key may be for the only selected node, so that is drawn at once.
+    const isAlone = isOnlySelected(state, id);
+    const isSimple = isLight || (isZooming && before?.form !== 'full');
+    const isAtRest = status === 'idle' || status === 'success';
+    const inSight = isSimple && isAtRest && !isAlone ? 'light' : 'full';
+    const outOfSight = kept.has(id) ? (before?.form ?? 'place') : undefined;
+    const form = isNear || isAlone ? inSight : outOfSight;
+    const wanted = form && form !== before?.form ? { id, form } : form && before;
+
+    const isOtherForm = wanted && before && before.form !== 'place';
+    const hasRoom = () => room[(wanted ?? (before as DrawnNode)).form]-- > 0;
+    const isDue = wanted === before || isAlone || (!(isMoving && isOtherForm) && hasRoom());
+    const next = isDue ? wanted : before;
+    if (next) drawn.push(next);
+    if (!isDue) isComplete = false;
   }
   return { drawn, isComplete };
 }
