@@ -48,6 +48,17 @@ test('a finished upright picture is seen whole, unless somebody works elsewhere'
   expect(await view()).toEqual(before);
 });
 
+test('a finished picture leaves the view where somebody has moved it since the order', async () => {
+  await put(makeNode('tall', 'Image', { x: 400, y: 450 }));
+  await patchWithoutUndo('tall', { status: 'loading' });
+  await page.waitForTimeout(500);
+  const chosen = { x: 0, y: 60, zoom: 1 };
+  await setView(chosen);
+  await finish();
+  await page.waitForTimeout(500);
+  expect(await view()).toEqual(chosen);
+});
+
 /** Adds a node with the + of a card, and answers its id. */
 async function addAt(id: string, item: string) {
   await card(id).getByTestId('node-connector-right').click();
@@ -140,6 +151,23 @@ test('undo of a new card brings back the view from which it was added, unless so
   await page.waitForTimeout(400);
   expect(await nodes()).toEqual([]);
   expect(await view()).toEqual({ x: -300, y: 0, zoom: 1 });
+});
+
+test('undo of something else leaves the view where it is', async () => {
+  await put(makeNode('other', 'Text', { x: 300, y: 100 }));
+  await page.mouse.dblclick(WINDOW.width - 200, 300);
+  await page.getByTestId('context-menu-item-text').click();
+  await page.waitForTimeout(400);
+  const before = await view();
+  expect(before.x).toBeLessThan(0);
+  await page.evaluate(() =>
+    canvas.edit({ kind: 'remove', ids: canvas.getState().selectedNodeIds }),
+  );
+  await opened.patch('other', { x: 200 });
+  await page.keyboard.press('Control+z');
+  await page.waitForTimeout(400);
+  expect(await opened.node('other')).toMatchObject({ x: 300 });
+  expect(await view()).toEqual(before);
 });
 
 test('a card that becomes taller for its order keeps its panel below it', async () => {
@@ -241,6 +269,18 @@ test('the trim of an upright clip covers nothing below it', async () => {
   );
   const id = await addAt('clip', 'trim');
   expect(boxesMeet(await boxOf(id), await boxOf('menu'))).toBe(false);
+});
+
+test('from far away, one sees which card has failed', async () => {
+  const picture = { status: 'success', resultUrl: '/a.png', resultAspectRatio: '3/2' } as const;
+  await opened.add(
+    makeNode('one', 'Image', picture),
+    makeNode('two', 'Image', { x: 400, ...picture }),
+  );
+  await setView({ x: 100, y: 100, zoom: 0.2 });
+  await card('one').getByTestId('node-title').waitFor({ state: 'detached' });
+  await patchWithoutUndo('two', { status: 'error', errorMessage: 'Refused' });
+  await card('two').getByTestId('node-status').getByText('Failed').waitFor();
 });
 
 test('the canvas rests on whole pixels, where its words are sharp', async () => {

@@ -33,7 +33,7 @@ function travel(step: () => boolean, news: string) {
   const before = canvas.getNodeIndex();
   if (!step()) return;
   speak(news);
-  followUndoneNodes();
+  followUndoneNodes(before);
   const rewritten = canvas
     .getState()
     .nodes.filter(({ id, prompt }) => (before.get(id)?.prompt ?? prompt) !== prompt);

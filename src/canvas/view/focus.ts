@@ -1,5 +1,6 @@
 import { clamp } from '../../../shared/clamp.ts';
 import type { Viewport, WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { NodeIndex } from '../../document/node-index.ts';
 import { getNodesBounds } from '../../document/places/node-size.ts';
 import { getTakenBox } from '../../document/places/place-nodes.ts';
 import {
@@ -16,6 +17,7 @@ import {
   zoomViewport,
 } from '../../document/places/viewport.ts';
 import { type Connection, canvas } from '../../document/store.ts';
+import { isDragging, useGestures } from '../activity/gesture-store.ts';
 import {
   contentBounds,
   measureRoom,
@@ -85,14 +87,17 @@ export function revealNewNodes(
 }
 
 /**
- * Goes back to where somebody was when they added nodes that undo has removed, and to the nodes again after redo.
- * Where the view has moved since, it stays.
+ * Goes back to where somebody was when they added nodes that undo has just removed, and to the nodes again after
+ * redo. Where the view has moved since, it stays.
  */
-export function followUndoneNodes() {
+export function followUndoneNodes(before: NodeIndex) {
   if (!arrival) return;
   const { ids, from, to } = arrival;
-  const [here, there] = canvas.getNodes(ids).length > 0 ? [from, to] : [to, from];
-  if (here !== there && flightTarget() === here) flyTo(there);
+  const [wasThere, isThere] = [before, canvas.getNodeIndex()].map((nodes) =>
+    ids.some((id) => nodes.has(id)),
+  );
+  const [here, there] = isThere ? [from, to] : [to, from];
+  if (wasThere !== isThere && here !== there && flightTarget() === here) flyTo(there);
 }
 
 function flyToShow(nodes: readonly WorkflowNode[], wishes: Wishes) {
@@ -111,6 +116,16 @@ export function revealWithPanel(node: WorkflowNode, growth: number) {
   if (target === viewport) return;
   const level = panViewport(viewport, 0, -growth * viewport.zoom);
   flyTo(viewThatShows([node], level) === level ? level : target);
+}
+
+/** Notes the view. The returned function moves it later, unless somebody has moved it or is dragging something. */
+export function followFromHere() {
+  let view = flightTarget();
+  return (move: () => void) => {
+    if (flightTarget() !== view || isDragging(useGestures.getState())) return;
+    move();
+    view = flightTarget();
+  };
 }
 
 /** Whether any part of the nodes is in the visible area. */
