@@ -61,6 +61,27 @@ test('a group is made, named, laid out, moved by its frame and taken apart', asy
   await expect.poll(() => box().getAttribute('data-selection-scope')).toBe('group');
 });
 
+test('the name of a group is read where another card lies just above it', async () => {
+  await select('source-1', 'source-2');
+  await page.mouse.click(220, 120, { button: 'right' });
+  await choose('group-nodes');
+  await page.keyboard.press('Escape');
+  const name = page.getByTestId('group-label');
+  const { x, y } = await spotOf(name);
+  const isRead = () =>
+    page.evaluate<boolean>(
+      `document.elementFromPoint(${x}, ${y}).closest('[data-testid="group-label"]') !== null`,
+    );
+  const other = (await card('source-4').getByTestId('canvas-node-card').boundingBox())!;
+  const there = (await node('source-4'))!;
+  await patch('source-4', {
+    x: there.x + (x - other.x - 20) * 2,
+    y: there.y + (y - other.y - 20) * 2,
+  });
+  await opened.drawn();
+  expect(await isRead()).toBe(true);
+});
+
 test('a selection is scaled by its corner, and back in one step', async () => {
   await select(...sources);
   // A press alone gives each card its own width.
