@@ -82,6 +82,7 @@ function OpenPanel({ isLeaving, width, onResize }: OpenPanelProps) {
       aria-label="Ask Morly"
       data-open={!isLeaving}
       data-canvas-overlay
+      data-takes-cards
       data-owns-keys="except-undo"
       data-testid="new-agent-panel"
       inert={isLeaving}

@@ -1,5 +1,5 @@
 import { clamp } from '../../../shared/clamp.ts';
-import type { Box, ScreenPoint } from '../../document/places/points.ts';
+import { boxHolds, type ScreenPoint } from '../../document/places/points.ts';
 import { panViewport, subtractOverlayRects } from '../../document/places/viewport.ts';
 import { isDragging, useGestures } from '../activity/gesture-store.ts';
 import { onFrame } from '../surface/on-frame.ts';
@@ -14,31 +14,32 @@ import {
  * The distance from an edge, in pixels, at which the view begins to move, and its speed at the edge, in
  * pixels per frame.
  */
-const ZONE = 56;
-const TOP_SPEED = 18;
+const ZONE = 30;
+const TOP_SPEED = 15;
 const FRAME = 1000 / 60;
 
 /**
- * Where things can be dragged without moving the view. A panel takes its side of the window from it; a small bar
- * in a corner doesn't, since the place beside it is free.
+ * The speed of the view for a pointer at this place: faster the nearer it is to an edge. A panel takes its side of
+ * the window from the canvas, and over it the view stays. A small bar in a corner doesn't, since the place beside
+ * it is free.
  */
-export function dragArea({ surface, overlays }: Pick<Room, 'surface' | 'overlays'>) {
+export function edgeVelocity(
+  pointer: ScreenPoint,
+  { surface, overlays }: Pick<Room, 'surface' | 'overlays'>,
+) {
   const panels = overlays.filter(
     ({ left, top, right, bottom }) =>
       right - left > surface.right / 2 || bottom - top > surface.bottom / 2,
   );
-  return subtractOverlayRects(surface, panels);
-}
-
-/** The speed of the view for a pointer at this place: faster the nearer it is to an edge. */
-export function edgeVelocity({ x, y }: ScreenPoint, area: Box) {
+  if (panels.some((panel) => boxHolds(panel, pointer))) return { x: 0, y: 0 };
+  const area = subtractOverlayRects(surface, panels);
   const pull = (position: number, start: number, end: number) => {
     const zone = Math.min(ZONE, (end - start) / 4);
     const before = clamp((start + zone - position) / zone, 0, 1);
     const after = clamp((position - end + zone) / zone, 0, 1);
     return TOP_SPEED * (before ** 2 - after ** 2);
   };
-  return { x: pull(x, area.left, area.right), y: pull(y, area.top, area.bottom) };
+  return { x: pull(pointer.x, area.left, area.right), y: pull(pointer.y, area.top, area.bottom) };
 }
 
 /**
@@ -62,7 +63,7 @@ export function easeVelocity(
 export function startEdgeAutoPan() {
   let pointer: ScreenPoint | undefined;
   let velocity: ScreenPoint = { x: 0, y: 0 };
-  let area: Box | undefined;
+  let room: Room | undefined;
   let last = 0;
   let isStarted = false;
 
@@ -73,15 +74,15 @@ export function startEdgeAutoPan() {
     step.ask();
     const elapsed = Math.min(32, now - last);
     last = now;
-    if (!pointer || !area) return;
-    velocity = easeVelocity(velocity, edgeVelocity(pointer, area), elapsed);
+    if (!pointer || !room) return;
+    velocity = easeVelocity(velocity, edgeVelocity(pointer, room), elapsed);
     const [dx, dy] = [(velocity.x * elapsed) / FRAME, (velocity.y * elapsed) / FRAME];
     if (Math.abs(dx) < 0.01 && Math.abs(dy) < 0.01) return;
     setViewportWithResistance((viewport) => panViewport(viewport, dx, dy));
   });
   const start = () => {
     velocity = { x: 0, y: 0 };
-    area = dragArea(measureRoom());
+    room = measureRoom();
     last = performance.now();
     isStarted = true;
     step.ask();

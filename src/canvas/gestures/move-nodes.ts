@@ -1,10 +1,12 @@
 import { toCanvas } from '../../document/places/points.ts';
+import { getNodeAttachmentItems } from '../../document/results/node-attachments.ts';
 import { canvas } from '../../document/store.ts';
+import { addToChat } from '../../ui/open-view.ts';
 import { useGestures } from '../activity/gesture-store.ts';
 import { giveKeysTo } from '../focus/card-focus.ts';
 import { CLICK_DISTANCE, followPointer } from '../surface/follow-pointer.ts';
 import { onFrame } from '../surface/on-frame.ts';
-import { screenPointOf } from '../surface/surface-element.ts';
+import { elementAt, screenPointOf } from '../surface/surface-element.ts';
 
 /**
  * How far, in pixels, a pressed pointer has to move before its nodes do, so that an unsteady click moves
@@ -17,7 +19,7 @@ let moves = 0;
 
 /**
  * Follows a press on a node. Moving the pointer moves the nodes; moving or holding it hides their
- * controls.
+ * controls. Nodes that are dropped on the assistant's panel are attached there, and the canvas is as before.
  */
 export function startMovingNodes(
   event: PointerEvent,
@@ -26,9 +28,11 @@ export function startMovingNodes(
 ) {
   const start = screenPointOf(event);
   const mark = `move:${++moves}`;
+  const patches = canvas.getNodes(nodeIds).map(({ id, x, y }) => ({ id, x, y }));
+  const { viewport } = canvas.getState();
   let isMoving = false;
   let last = start;
-  let lastViewport = canvas.getState().viewport;
+  let lastViewport = viewport;
 
   const suppressChrome = () => {
     useGestures.setState({ suppressedChromeNodeIds: nodeIds });
@@ -70,6 +74,16 @@ export function startMovingNodes(
       useGestures.setState({ isNodeDragging: false });
       const isClick = !cancelled && Math.hypot(x - start.x, y - start.y) < CLICK_DISTANCE;
       if (isClick && !isMoving) onClick?.();
+      const isForChat = elementAt({ x, y })?.closest('[data-takes-cards]');
+      if (!isForChat || !isMoving || cancelled) return;
+      canvas.edit(
+        [
+          { kind: 'patch-each', patches },
+          { kind: 'viewport', viewport },
+        ],
+        mark,
+      );
+      addToChat(canvas.getNodes(nodeIds).flatMap((node) => getNodeAttachmentItems(node)));
     },
   });
 }

@@ -50,5 +50,5 @@ function convertBox(
 export const boxesMeet = (a: Box, b: Box) =>
   a.left <= b.right && a.right >= b.left && a.top <= b.bottom && a.bottom >= b.top;
 
-export const boxHolds = (box: Box, { x, y }: CanvasPoint) =>
+export const boxHolds = (box: Box, { x, y }: CanvasPoint | ScreenPoint) =>
   x >= box.left && x <= box.right && y >= box.top && y <= box.bottom;
