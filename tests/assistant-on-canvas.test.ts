@@ -7,6 +7,7 @@ import { holdAnswers } from './kit/hold-answers.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
 import { openProject } from './kit/open-project.ts';
+import { drag, spotOf } from './kit/pointer.ts';
 import { pressAtOnce } from './kit/press-at-once.ts';
 import { runApplication } from './kit/run-application.ts';
 
@@ -350,4 +351,54 @@ test('a card that the assistant adds below a row has its panel right below it, n
     return (await find('node-controls').boundingBox())!.y - y - height;
   };
   await expect.poll(gap).toBeCloseTo(12, 0);
+});
+
+test('a card that the assistant makes again comes into view, unless somebody has moved that since', async () => {
+  const { window } = running.application;
+  const result = { status: 'success', resultUrl: picture, resultAspectRatio: '3/2' } as const;
+  const far = makeNode('far', 'Image', { x: 3000, prompt: 'A lake', ...result });
+  const here = makeNode('here', 'Image', { prompt: 'A lake', ...result });
+  const viewport = { x: 160, y: 160, zoom: 1 };
+  await openProject(window, running.profile, { title: 'Far', nodes: [here, far], viewport });
+  const makeAgain = async (prompt: string) => {
+    const update = { nodeType: 'Image', target: { nodeId: 'far' }, patch: { prompt } };
+    const order = { targets: [{ nodeId: 'far' }], mode: 'targets_only' };
+    await letAssistantCall(
+      { name: 'updateNodes', input: { updates: [update] } },
+      { name: 'queueNodes', input: order },
+    );
+    await find('new-agent-generation-approve').waitFor();
+  };
+  const isSeen = async () => {
+    const [drawn] = await card('far').all();
+    const { x = 0, width = 0 } = (await drawn?.boundingBox()) ?? {};
+    const panel = await find('new-agent-panel').boundingBox();
+    return width > 0 && x > 0 && x + width < panel!.x;
+  };
+  await makeAgain('A lake in red');
+  await find('new-agent-generation-approve').click();
+  await expect.poll(isSeen).toBe(true);
+  await find('new-agent-send-button').waitFor();
+
+  await makeAgain('A lake in blue');
+  await window.mouse.move(600, 700);
+  await window.mouse.wheel(-3000, 0);
+  await expect.poll(isSeen).toBe(false);
+  await find('new-agent-generation-approve').click();
+  await find('new-agent-send-button').waitFor();
+  expect(await isSeen()).toBe(false);
+});
+
+test('a card that is dropped on the panel is attached there, and stays in its place', async () => {
+  const { window } = running.application;
+  const result = { status: 'success', resultUrl: picture, resultAspectRatio: '3/2' } as const;
+  const shown = makeNode('shown', 'Image', { title: 'Shown', ...result });
+  const viewport = { x: 160, y: 160, zoom: 1 };
+  await openProject(window, running.profile, { title: 'Shown', nodes: [shown], viewport });
+  const before = (await card('shown').boundingBox())!;
+  const panel = await spotOf(find('new-agent-panel'));
+  await drag(window, await spotOf(card('shown')), panel.x - 400, 0, 500);
+  const attachments = find('new-agent-panel').getByTestId('agent-attachment-card');
+  await expect.poll(() => attachments.allInnerTexts()).toEqual(['Shown']);
+  await expect.poll(() => card('shown').boundingBox()).toEqual(before);
 });

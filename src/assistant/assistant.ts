@@ -7,7 +7,7 @@ import {
 } from '../agents/index.ts';
 import { forgetWithAccount } from '../backend/kept-for-account.ts';
 import { fetchLocalBackend, openLocalBackendEventSource } from '../backend/local-backend.ts';
-import { followNodes, revealNodes } from '../canvas/view/focus.ts';
+import { followFromHere, followNodes, isInSight, revealNodes } from '../canvas/view/focus.ts';
 import { whatIsSeen } from '../canvas/view/put-on-canvas.ts';
 import { canvas } from '../document/store.ts';
 import { mayHaveAgreed } from '../session/agreement.ts';
@@ -27,6 +27,9 @@ function openProject() {
   return workflowId === undefined ? undefined : { workflowId, openings };
 }
 
+/** Moves the view for what the latest message has led to, until the person moves it. */
+let follow = followFromHere();
+
 const canvasAccess: CanvasAccess = {
   openProject,
   async ensureProjectSaved() {
@@ -36,7 +39,10 @@ const canvasAccess: CanvasAccess = {
     throw new Failure('Failed to save canvas before starting chat');
   },
   describe: buildAgentCanvasContextPayload,
-  noteShownCanvas: assistantTools.noteShownCanvas,
+  noteShownCanvas(context, attachedIds) {
+    follow = followFromHere();
+    assistantTools.noteShownCanvas(context, attachedIds);
+  },
   async executeToolCall(call, origin) {
     const attachments = assistant.store.getState().messages.flatMap((said) => said.attachments);
     const latestIds = assistantTools.getRecentlyCreatedNodeIds();
@@ -46,6 +52,7 @@ const canvasAccess: CanvasAccess = {
     if (result.ok && PLACING_TOOLS.includes(call.toolName)) showNewNodes(followNodes, placedIds);
     // Changing the prompt of a finished clip makes a copy of it, which is then shown.
     else if (Object.keys(result.createdNodeIds ?? {}).length > 0) showNewNodes(revealNodes);
+    else follow(() => showOrderedNodes(canvas.getNodes(result.queuedNodeIds ?? [])));
     return result;
   },
   reviewCall: assistantTools.reviewCall,
@@ -75,6 +82,13 @@ function showNewNodes(
   const ids = assistantTools.getRecentlyCreatedNodeIds();
   if (!ids.every((id) => selectedNodeIds.includes(id))) return;
   show(canvas.getNodes([...inputIds, ...ids]));
+  follow = followFromHere();
+}
+
+/** Shows the card that is being made, or several if none of them is in sight. */
+function showOrderedNodes(nodes: readonly WorkflowNode[]) {
+  const isSeen = nodes.length !== 1 && nodes.some((node) => isInSight([node]));
+  if (nodes.length > 0 && !isSeen) revealNodes(nodes);
 }
 
 /** The assistant of this window. */
