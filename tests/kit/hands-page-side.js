@@ -67,6 +67,8 @@ export async function lookAfterPress({ fault, x, y, button }) {
   if (isViewToStay && now && now !== view) tell(`the view moved from ${view} to ${now}`);
   const { activeElement } = document;
   const isWriting = activeElement?.matches('input, textarea, [contenteditable="true"]');
-  if (isOnCanvas && isWriting && !node?.contains(activeElement))
+  // Who drops a card on the assistant's panel goes on there.
+  const panel = document.elementFromPoint(x, y)?.closest('[data-takes-cards]');
+  if (isOnCanvas && isWriting && !(panel ?? node)?.contains(activeElement))
     tell(`the keys stayed in ${activeElement.outerHTML.slice(0, 200)}`);
 }
