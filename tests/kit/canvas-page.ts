@@ -25,7 +25,7 @@ const partOfWindow = (page: string): InlineConfig => ({
     },
   ],
 });
-export const canvasPage = partOfWindow('/src/canvas/canvas-page.tsx');
+export const canvasPage = partOfWindow('/tests/canvas-page/index.tsx');
 
 /** Serves a page with only the canvas, showing a prepared one, for example `?canvas=failures`. */
 export const serveCanvasPage = async () =>
