@@ -69,8 +69,8 @@ export function placeAfter(
 }
 
 /**
- * Nodes that stand beside the card that they are made from. They go on after what was made from it before. What is made
- * from the next card of a row goes on in the row below.
+ * Nodes that are made from a card, and stand beside it. They go on after what was made from it before. What is made from
+ * the cards of a row stands in a row below them, each below its own.
  */
 export function placeMadeFrom(
   source: WorkflowNode,
@@ -84,6 +84,7 @@ export function placeMadeFrom(
     others.filter(({ parentIds }) => card && parentIds.includes(card.id));
   const beside = ifFree(nodes, others);
   const made = madeFrom(source);
+  // In the midst of other cards, the room for what is made from one may be far away.
   const last = lastNear(source, made, index) ?? (beside ? undefined : made.at(-1));
   if (last) return placeAfter(nodes, others, last, { visible });
   const before = cardBefore(source, others, index);
