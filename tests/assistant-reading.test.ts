@@ -295,3 +295,18 @@ test('whoever writes before a conversation is there goes on in it, and sees that
     .waitFor();
   await window.unroute(address);
 });
+
+test('a new project that is saved for the first time has no conversation to load', async () => {
+  const { window } = running.application;
+  await find('topbar-projects').click();
+  await find('projects-new').click();
+  // Whatever is asked for now stays on its way.
+  const address = '**/new-agent/runs?*';
+  await window.route(address, () => {});
+  await find('toolbar-add').click();
+  await find('node-library-item-text-node').click();
+  await find('topbar-save-state').getByText('Saved').waitFor();
+  await window.waitForTimeout(300);
+  expect(await find('new-agent-panel').getByText('Loading history').count()).toBe(0);
+  await window.unroute(address);
+});
