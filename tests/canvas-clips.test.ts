@@ -42,15 +42,15 @@ test('for those who want less motion, clips wait until they are started', async 
 
 test('the player of a clip comes with the clip, without the ring that browsers turn before', async () => {
   const { promise: isThere, resolve: bring } = Promise.withResolvers<void>();
-  const address = '**/tower-720x1280.mp4';
+  const address = '**/night-1280x720.mp4';
   await page.route(address, async (route) => {
     await isThere;
     await route.continue();
   });
-  await select('upright');
-  await card('upright').locator('video:not([controls])').waitFor({ state: 'attached' });
+  await select('several');
+  await card('several').locator('video:not([controls])').waitFor({ state: 'attached' });
   bring();
-  await card('upright').locator('video[controls]').waitFor();
+  await card('several').locator('video[controls]').waitFor();
   await page.unroute(address);
 });
 
@@ -227,6 +227,24 @@ test('a sound that somebody has started goes on, wherever the pointer goes', asy
   await sound.evaluate((media: { pause?: () => void }) => media.pause?.());
   await page.mouse.move(0, 0);
   await expect.poll(place).toBe(0);
+});
+
+test('a clip without sound starts none that was stopped while it played', async () => {
+  const hear = (mode: string) =>
+    page.evaluate(`localStorage.setItem('morlavex-app-audio-mode', '${mode}');
+      dispatchEvent(new Event('app-audio-settings-changed'));`);
+  await hear('mute-videos');
+  await select('sound');
+  const sound = card('sound').locator('audio');
+  await sound.evaluate((media: { play?: () => unknown }) => media.play?.());
+  await card('done').getByTestId('node-clip').hover();
+  await expect.poll(() => isPaused('done')).toBe(false);
+  expect(await isPaused('sound')).toBe(false);
+  await sound.evaluate((media: { pause?: () => void }) => media.pause?.());
+  await page.mouse.move(0, 0);
+  await expect.poll(() => isPaused('done')).toBe(true);
+  expect(await isPaused('sound')).toBe(true);
+  await hear('unmute');
 });
 
 test('the player of a sound takes no press before it is seen', async () => {

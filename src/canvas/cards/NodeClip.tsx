@@ -61,6 +61,7 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
   }, [isAlone]);
   useSpaceKey(isAlone && !isBusy, () => togglePlay(video.current));
   const { isWaiting, handlers } = useMediaHover(id, {
+    isMuted,
     canStart() {
       if (isAlone || isBusy || isPlaying || wantsLessMotion()) return false;
       open();

@@ -58,6 +58,7 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
     if (!isAlone && isStartedByHover.current) rewind();
   }, [isAlone, rewind]);
   const { isWaiting, handlers } = useMediaHover(id, {
+    isMuted,
     canStart() {
       if (isAlone || slot.isPlaying) return false;
       slot.open();

@@ -29,6 +29,7 @@ export const useMediaHovers = createWindowStore<MediaHovers>(() => ({}));
 const pointOf = ({ clientX: x, clientY: y }: PointerEvent): Point => ({ x, y });
 
 interface HoverPlayback {
+  isMuted: boolean;
   canStart(): boolean;
   start(): void;
   stop(): void;
@@ -58,7 +59,7 @@ export function useMediaHover(owner: string, playback: HoverPlayback) {
       useMediaHovers.setState({ waiting: { owner, ...pointOf(event) }, started: undefined });
       timer.current = setTimeout(() => {
         useMediaHovers.setState(({ waiting }) => ({ started: waiting, waiting: undefined }));
-        interrupted.current = findHeard();
+        interrupted.current = playback.isMuted ? undefined : findHeard();
         playback.start();
       }, MEDIA_HOVER_DELAY_MS);
     },
