@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { unzipSync } from 'fflate';
 import { beforeEach, expect, test } from 'vitest';
+import { makeNode } from './kit/make-node.ts';
 import { openCanvas } from './kit/open-canvas.ts';
 import { drag, spotOf } from './kit/pointer.ts';
 
@@ -80,6 +81,15 @@ test('the name of a group is read where another card lies just above it', async 
   });
   await opened.drawn();
   expect(await isRead()).toBe(true);
+});
+
+test('cards out of sight follow their selection once it is dropped', async () => {
+  await opened.add(makeNode('far', 'Image', { x: 9000, y: 0 }));
+  await select('source-1', 'far');
+  await drag(page, await spotOf(card('source-1').getByTestId('canvas-node-card')), 60, 0);
+  const { x } = (await node('far'))!;
+  expect(x).toBeGreaterThan(9000);
+  await expect.poll(() => card('far').getAttribute('style')).toContain(`translate(${x}px`);
 });
 
 test('a selection is scaled by its corner, and back in one step', async () => {

@@ -10,7 +10,7 @@ import { useNodeFrame } from './node-frame.ts';
 
 /** The frame that positions a node. Moving the node renders only the frame, not its content. */
 export const CanvasNode = memo(function CanvasNode({ id, form }: DrawnNode) {
-  const frame = useNodeFrame(id);
+  const frame = useNodeFrame({ id, form });
   return (
     frame && (
       <div {...frame}>

@@ -1,10 +1,11 @@
-import { type PointerEvent, useCallback } from 'react';
+import { type PointerEvent, useCallback, useRef } from 'react';
 import { indexNodes } from '../../document/node-index.ts';
 import type { Scene } from '../../document/store.ts';
 import { useSceneValues } from '../../document/use-scene-values.ts';
 import { useGestures } from '../activity/gesture-store.ts';
 import { registerCard } from '../focus/card-focus.ts';
 import { handleNodePointerDown } from '../gestures/press-node.ts';
+import type { DrawnNode } from '../view/visible-nodes.ts';
 import styles from './card.module.css';
 import { describeCard, describeCrop, describeGroup, describeInputs } from './describe-card.ts';
 import { useIsResultLost } from './lost-cards.ts';
@@ -35,10 +36,18 @@ function readFrame(scene: Scene, id: string, isLost: boolean) {
   );
 }
 
-/** The position, the data attributes and the press handler for a node's element, in either card form. */
-export function useNodeFrame(id: string) {
+/**
+ * The position, the data attributes and the press handler for a node's element, in any form. Thousands of empty
+ * ones may belong to a selection, so these follow a drag only once it ends.
+ */
+export function useNodeFrame({ id, form }: DrawnNode) {
   const isLost = useIsResultLost(id);
-  const frame = useSceneValues((scene) => readFrame(scene, id, isLost));
+  const isResting = useGestures(({ isNodeDragging }) => isNodeDragging && form === 'place');
+  const last = useRef<ReturnType<typeof readFrame>>(undefined);
+  const frame = useSceneValues((scene) => {
+    if (!isResting || !last.current) last.current = readFrame(scene, id, isLost);
+    return last.current;
+  });
   const isSelected = useIsSelected(id);
   const isAimedAt = useGestures(
     ({ connection }) => connection?.hoveredNodeId === id && !connection.refusal,
