@@ -1,4 +1,4 @@
-import type { Viewport, WorkflowGroup, WorkflowNode } from './workflow-node.ts';
+import type { WorkflowNode } from './workflow-node.ts';
 
 /**
  * The changes of the open canvas since the last draft. Each field holds the new state, not a
@@ -9,16 +9,8 @@ export interface CanvasDraft {
   nodes?: WorkflowNode[];
   /** The ids of all nodes in drawing order. Set when nodes were added, removed or reordered. */
   order?: string[];
-  groups?: readonly WorkflowGroup[];
-  title?: string;
-  viewport?: Viewport;
-  callouts?: { nextCalloutNumber: number; calloutSuffixCursor: Record<string, number> };
-  /**
-   * What the changed parts were in the saved project. Each is told once, with the first change that
-   * replaces it. With this, the changes can be told from those that another window has saved since.
-   * Undefined if the saved project isn't known.
-   */
-  replaced?: Omit<CanvasDraft, 'replaced'>;
+  /** Any other field of the canvas. */
+  [field: string]: unknown;
 }
 
 /**
@@ -38,8 +30,6 @@ export interface DraftStart {
    * saved project.
    */
   isWhole: boolean;
-  /** An earlier opening, whose draft can be removed because this one contains its changes. */
-  continues?: string;
 }
 
 /** The changes that one opening of a canvas made since its last save, the oldest first. */

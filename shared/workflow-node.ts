@@ -131,7 +131,7 @@ export interface FrameInput {
   order: 'start' | 'end';
 }
 
-interface NodeResults {
+export interface NodeResults {
   /** The address of the main result: in the library, on the web, or a data URL. */
   resultUrl?: string;
   /** The addresses of all results of a run or a stack. Set only when there are several. */

@@ -1,6 +1,7 @@
 import './ui/theme.css';
 import { createRoot } from 'react-dom/client';
 import { browserKey } from './backend/browser/browser-key.ts';
+import { waitForOtherTabs } from './backend/browser/only-page.ts';
 import { finishOrders } from './backend/shell.ts';
 import { applyContentPolicy } from './content-policy.ts';
 import { DesktopAuthGate, loadCanvas } from './DesktopAuthGate.tsx';
@@ -10,6 +11,7 @@ import { CrashGuard } from './ui/crash-guard.tsx';
 import { keepWordsUnmarked } from './ui/keep-words-unmarked.ts';
 import { leaveKeysToComposition } from './ui/leave-keys-to-composition.ts';
 import { markPictures } from './ui/mark-pictures.ts';
+import { OtherTabNotice } from './ui/other-tab-notice.tsx';
 import { startEmptyOnce } from './workflow/last-project.ts';
 
 applyContentPolicy();
@@ -20,9 +22,6 @@ keepWordsUnmarked();
 markPictures();
 confineHeldKeys();
 performance.mark('morlavex:entry-ready');
-
-// Somebody was here before: the canvas will be asked for in a moment.
-if (readVerifiedSession()) loadCanvas().catch(() => {});
 
 const isAppleDesktop = window.morlavex && /Mac|iPhone|iPad|iPod/.test(navigator.platform);
 document.documentElement.classList.toggle('apple-desktop', Boolean(isAppleDesktop));
@@ -37,13 +36,22 @@ window.addEventListener('unhandledrejection', ({ reason }) =>
   }),
 );
 
-const root = document.getElementById('root');
-if (!root) throw new Error('Could not find root element to mount to');
-createRoot(root).render(
-  <CrashGuard prepareEmptyStart={startEmptyOnce} finishWork={finishOrders}>
-    <DesktopAuthGate />
-  </CrashGuard>,
-);
+const container = document.getElementById('root');
+if (!container) throw new Error('Could not find root element to mount to');
+const root = createRoot(container);
+
+function start() {
+  // Somebody was here before: the canvas will be asked for in a moment.
+  if (readVerifiedSession()) loadCanvas().catch(() => {});
+  root.render(
+    <CrashGuard prepareEmptyStart={startEmptyOnce} finishWork={finishOrders}>
+      <DesktopAuthGate />
+    </CrashGuard>,
+  );
+}
+
+if (window.morlavex) start();
+else waitForOtherTabs(() => root.render(<OtherTabNotice />)).then(start);
 
 const isOfflineWorkerWanted =
   !window.morlavex && 'serviceWorker' in navigator && location.protocol !== 'file:';

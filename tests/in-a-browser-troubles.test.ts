@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { copyFileSync, readdirSync, readFileSync } from 'node:fs';
+import { copyFileSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
@@ -34,35 +34,35 @@ const paste = (type: string, content: string) => `{
 }`;
 const PASTE = paste('text/plain', 'Written elsewhere');
 
-test('what one tab could not save outlasts its reload, whatever the other tab does meanwhile', async () => {
+test('what a page could not save outlasts its reload, whatever another computer saves meanwhile', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { page } = served;
   await page.evaluate(PASTE);
   await write(page, 'A lantern');
   await saved(page).waitFor();
-  const other = await page.context().newPage();
-  await other.goto('/');
+  const folder = join(served.profile.libraryDir, 'workflows');
+  const readProjects = () =>
+    readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
   await page.route('**/api/workflows', (route) => route.abort());
   await write(page, 'My lantern');
   const trouble = page.getByTestId('save-trouble');
   await trouble.getByText('Your canvas could not be saved.').waitFor();
-  await write(other, 'Two lanterns');
-  await saved(other).waitFor();
+  const theirs = JSON.parse(readProjects().find((text) => text.includes('A lantern'))!);
+  const [lantern] = theirs.nodes;
+  theirs.nodes = [{ ...lantern, prompt: 'Two lanterns' }];
+  theirs.revision += 1;
+  writeFileSync(join(folder, `${theirs.id}.json`), JSON.stringify(theirs));
   await page.unroute('**/api/workflows');
   await words(page).press('Control+s');
   const conflict = trouble.getByText('This project was changed elsewhere.');
   await conflict.waitFor();
-  await write(other, 'Three lanterns');
-  await saved(other).waitFor();
   await page.reload();
   await conflict.waitFor();
   await expect.poll(() => words(page).inputValue()).toBe('My lantern');
-  await page.getByRole('button', { name: 'Save as copy' }).click();
+  await page.getByRole('button', { name: 'Keep mine as a copy' }).click();
   await saved(page).waitFor();
-  const folder = join(served.profile.libraryDir, 'workflows');
-  const files = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
-  for (const text of ['My lantern', 'Three lanterns']) {
-    expect(files.filter((file) => file.includes(text))).toHaveLength(1);
+  for (const text of ['My lantern', 'Two lanterns']) {
+    expect(readProjects().filter((file) => file.includes(text))).toHaveLength(1);
   }
 });
 
@@ -76,7 +76,7 @@ async function generateAll(page: Page) {
   await page.getByTestId('context-menu-item-generate').click();
 }
 
-test('a queue that two tabs see is ordered once', async () => {
+test('a queue that a closed tab leaves is finished by the next one, which orders nothing again', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {});
   const { page } = served;
   await page.getByTestId('topbar-zoom').click();
@@ -92,15 +92,17 @@ test('a queue that two tabs see is ordered once', async () => {
   const answer = await holdAnswers(gateway, DRAWING, 8);
   await generateAll(page);
   await expect.poll(() => countRequests(gateway, DRAWING)).toBe(5);
-  const other = await page.context().newPage();
-  await other.goto('/');
-  await other.getByTestId('canvas-node').nth(7).waitFor();
+  const next = await page.context().newPage();
+  await next.goto('/');
+  await next.getByText('Morlavex is open in another tab.').waitFor();
+  served.page = next;
+  await page.close();
+  // A picture comes with the answer to its order, which nobody hears after the tab has gone.
+  const mayBePaid = next.getByTestId('node-failure').getByText('may have been charged');
+  await expect.poll(() => mayBePaid.count()).toBe(5);
   await answer();
-  for (const tab of [other, page]) {
-    const pictures = tab.getByRole('img', { name: 'Generated' });
-    await expect.poll(() => pictures.count()).toBe(8);
-  }
-  expect(await submissions(served.profile, 'A heron')).toBe(8);
+  await expect.poll(() => next.getByRole('img', { name: 'Generated' }).count()).toBe(3);
+  expect(await countRequests(gateway, DRAWING)).toBe(8);
 });
 
 /** A browser that lets nobody read its clipboard, and counts who wants to. */
@@ -218,7 +220,7 @@ async function connect(page: Page, provider: string, key: string) {
   await page.getByTestId('api-provider-close').click();
 }
 
-test('eight running orders with own keys keep neither saving nor another tab waiting', async () => {
+test('eight running orders with own keys outlast their tab, and keep neither saving nor the next one waiting', async () => {
   const { page } = served;
   await connect(page, 'google', 'google-own-secret-4321');
   const order = 'POST /gemini/v1beta/interactions';
@@ -233,14 +235,16 @@ test('eight running orders with own keys keep neither saving nor another tab wai
   await page.evaluate(PASTE);
   await write(page, 'Written while foxes are drawn');
   await saved(page).waitFor();
-  const other = await page.context().newPage();
-  await other.goto('/');
-  await words(other).waitFor();
-  await other.close();
+  const next = await page.context().newPage();
+  await next.goto('/');
+  await next.getByText('Morlavex is open in another tab.').waitFor();
+  await words(page).fill('The last words');
+  served.page = next;
+  await page.close();
+  await expect.poll(() => words(next).inputValue()).toBe('The last words');
+  await next.getByTestId('generation-loader').nth(1).waitFor();
   await providers.reset();
-  const pictures = page.getByRole('img', { name: 'Generated' });
-  await expect.poll(() => pictures.count()).toBe(2);
-  expect(await page.getByText('Recovered result').count()).toBe(0);
+  await expect.poll(() => next.getByRole('img', { name: 'Generated' }).count()).toBe(2);
 });
 
 test('an order that is cancelled while its large picture goes up is not placed', async () => {

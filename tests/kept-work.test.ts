@@ -65,7 +65,7 @@ test('a killed window comes back with its words, and asks again what it had aske
   expect(JSON.parse(readFileSync(join(workflows(), name), 'utf8'))).toEqual(theirs);
 });
 
-test('what was written just before the window closed is there again, as is what a browser made since', async () => {
+test('what was written just before the window closed is there again, and what another computer has made since is not paid again', async () => {
   await describe('A fox in the snow');
   await running.application.stop();
   running.application = await startApplication(running.profile);
@@ -85,7 +85,9 @@ test('what was written just before the window closed is there again, as is what 
     window.dispatchEvent(new Event('focus'));
     document.querySelector('[data-testid="node-generate-button"]').click();
   `);
-  await window.getByTestId('alert').getByText('changed elsewhere meanwhile').waitFor();
+  await window.getByTestId('alert').getByText('before you generate').waitFor();
+  await window.getByTestId('node-generate-button').click();
+  await window.getByTestId('save-trouble-reload').click();
   await window.getByRole('img', { name: 'Generated' }).waitFor();
   expect(await submissions(running.profile, 'A fox in the snow')).toBe(0);
 });

@@ -1,18 +1,29 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { addCard } from './kit/add-card.ts';
 import { signUp } from './kit/application.ts';
 import { launchBrowser } from './kit/browser.ts';
 
-test('one command serves a page in which one can sign up and ask the assistant', async () => {
-  const home = temporaryFolder('serve');
+async function findFreePort() {
+  const server = createServer().listen(0);
+  await once(server, 'listening');
+  const { port } = server.address() as AddressInfo;
+  server.close();
+  return port;
+}
+
+/** Runs the command until the returned function is called, and answers what it has printed. */
+async function serve(home: string, port: number) {
   const serving = spawn(process.execPath, [join(import.meta.dirname, '../scripts/serve.js')], {
     env: {
       PATH: process.env.PATH,
       HOME: home,
-      PORT: '0',
+      PORT: String(port),
       // What a developer has set for their own page doesn't count.
       APP_BACKEND_BASE_URL: '',
       APP_CLOUD_BASE_URL: '',
@@ -22,15 +33,24 @@ test('one command serves a page in which one can sign up and ask the assistant',
     },
     stdio: ['ignore', 'pipe', 'ignore'],
   });
-  onTestFinished(async () => {
+  const hasEnded = once(serving, 'exit');
+  const stop = async () => {
     serving.kill();
-    await once(serving, 'exit');
-  });
+    await hasEnded;
+  };
+  onTestFinished(stop);
   let said = '';
   for await (const text of serving.stdout.setEncoding('utf8')) {
     said += text;
     if (said.includes('?key=')) break;
   }
+  return { said, stop };
+}
+
+test('one command serves a page in which one can sign up, ask the assistant, and go on after it was started anew', async () => {
+  const home = temporaryFolder('serve');
+  const port = await findFreePort();
+  const { said, stop } = await serve(home, port);
   expect(said).toContain('the sandbox stands in');
 
   const browser = await launchBrowser();
@@ -45,4 +65,10 @@ test('one command serves a page in which one can sign up and ask the assistant',
   await page.getByTestId('new-agent-send-button').click();
   await page.getByTestId('new-agent-agree').click();
   await page.getByRole('log').getByText('This is the sandbox').waitFor();
+
+  await stop();
+  await serve(home, port);
+  await addCard(page, { y: 260, prompt: 'A fox' });
+  await page.getByTestId('node-generate-button').click();
+  await page.getByRole('img', { name: 'Generated' }).waitFor();
 });

@@ -418,7 +418,7 @@ test('a browser whose storage is full', async () => {
     },
   });
   const keeping = callShell('keep-queue', { workflowId: 'film', queue: '[]' });
-  await expect(keeping).rejects.toThrow(/no room left.* Save and close your other tabs/);
+  await expect(keeping).rejects.toThrow(/no room left.* Save your project/);
 });
 
 const disk = mountSmallDisk('4m');

@@ -35,7 +35,6 @@ export const projectRequests = {
         start: fields({
           base: savedState.optional(),
           isWhole: z.boolean(),
-          continues: text.optional(),
         }).optional(),
       });
     },
@@ -53,7 +52,7 @@ export const projectRequests = {
     delivery: repeatable,
   },
   'discard-draft': {
-    payload: ({ fields, text }) => fields({ workflowId: text, openingId: text.optional() }),
+    payload: ({ fields, text }) => fields({ workflowId: text }),
     answer: typed<Done>(),
     delivery: repeatable,
   },
@@ -76,8 +75,7 @@ export const projectRequests = {
     delivery: once,
   },
   'read-queue': {
-    payload: ({ z, fields, filledText }) =>
-      fields({ workflowId: filledText, isOpening: z.boolean().optional() }),
+    payload: oneWorkflow,
     answer: typed<string | null>(),
     delivery: repeatable,
   },

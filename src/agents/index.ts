@@ -11,12 +11,11 @@ import type { Sight } from '../document/places/place-nodes.ts';
 import { canvas } from '../document/store.ts';
 import { getActiveModelIds } from '../models/active-models.ts';
 import { useProviderStatuses, validProviderIds } from '../providers/provider-status.ts';
-import { generationQueue } from '../queue/index.ts';
+import { CHANGED_ELSEWHERE, generationQueue } from '../queue/index.ts';
 import { getProgress, isExecuting } from '../queue/queue-job.ts';
 import { session } from '../session/index.ts';
 import { isTextEntryTarget } from '../ui/key-target.ts';
 import { project } from '../workflow/index.ts';
-import { syncWithOtherTabs } from '../workflow/other-tabs.ts';
 import { loadReferenceAssets, useReferenceAssets } from '../workflow/reference-assets.ts';
 import { buildCanvasCapabilities } from './canvas-capabilities.ts';
 import { buildAgentCanvasContext, findExecutionErrors } from './canvas-snapshot.ts';
@@ -69,6 +68,7 @@ function findUnfinishedNodeId() {
 
 /** As the person reads it on the node's card. */
 function findRefusal(node: WorkflowNode) {
+  if (project.isChangedElsewhere()) return CHANGED_ELSEWHERE;
   const refusal = refuseOrder(node, canvas.getNodeIndex(), getActiveModelIds());
   return refusal && [refusal.message, refusal.action].filter(Boolean).join(' ');
 }
@@ -96,8 +96,8 @@ export function createTools({ hasTurns = false } = {}) {
   return {
     ...tools,
     async executeToolCall(...[call, origin]: Parameters<typeof tools.executeToolCall>) {
-      // Another window may have made these nodes already, and this one may not have been in front since.
-      if (call.toolName === 'queueNodes') await syncWithOtherTabs();
+      // Another computer may have made these nodes already, and this window may not have been in front since.
+      if (call.toolName === 'queueNodes') await project.lookForOtherVersion();
       return tools.executeToolCall(call, origin);
     },
   };

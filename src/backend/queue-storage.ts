@@ -24,7 +24,7 @@ export const readQueue = (workflowId: string) => callShell('read-queue', { workf
 /** Loads the queue of a project from the shell. Must be awaited before the project opens. */
 export async function loadQueue(workflowId: string) {
   const known = queues.get(workflowId);
-  const queue = await callShell('read-queue', { workflowId, isOpening: true }).catch((error) => {
+  const queue = await readQueue(workflowId).catch((error) => {
     console.warn('[Queue Debug] failed to read durable queue snapshot:', messageOf(error));
     return null;
   });

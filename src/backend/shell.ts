@@ -18,16 +18,6 @@ let loadedBrowser: Promise<typeof import('./browser/index.ts')> | undefined;
 /** In a browser, waits for pictures that would be lost if the page closed now. */
 export const finishOrders = async () => (await loadedBrowser)?.finishOrders();
 
-/** In a browser, shows other tabs which project's queue this one works on. */
-export const holdQueue = async (workflowId: string | undefined) =>
-  (await loadedBrowser)?.holdQueue(workflowId);
-
-/** In a browser, gives the open project the queues that closed tabs have left for it. */
-export const takeLeftQueues = async (
-  workflowId: string,
-  add: (queue: string) => Promise<boolean>,
-) => (await loadedBrowser)?.takeLeftQueues(workflowId, add);
-
 /**
  * Sends a request to the shell or, in a browser, to the handlers that replace it. Errors are thrown
  * with their code, status and details.

@@ -100,7 +100,12 @@ vi.mock('./view/focus.ts', async (importOriginal) => ({
 }));
 vi.mock('../workflow/index.ts', () => ({
   ensureWorkflowSaved: async () => 'project',
-  project: { save: async () => {}, loadNewerVersion: async () => {} },
+  project: {
+    save: async () => {},
+    lookForOtherVersion: async () => {},
+    currentLook() {},
+    isChangedElsewhere: () => false,
+  },
 }));
 
 const { assistantTools } = await import('../agents/index.ts');

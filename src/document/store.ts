@@ -21,7 +21,6 @@ import {
 } from './history.ts';
 import { indexNodes, reuseNodes } from './node-index.ts';
 import { fitCards } from './places/fit-cards.ts';
-import { keepRun } from './results/keep-run.ts';
 
 export interface Connection {
   parentId: string;
@@ -235,32 +234,6 @@ export function createCanvas(
     open(document: CanvasDocument, saved: { workflowId?: string; revision?: number } = {}) {
       const openings = getState().openings + 1;
       setState({ ...fresh(document), openings, ...saved }, true);
-    },
-
-    /**
-     * Takes over the state in which another tab has saved the open project. The view and the selection
-     * stay. Undo can't go back behind it.
-     */
-    adopt(
-      { viewport: _, ...document }: CanvasDocument,
-      saved: { workflowId: string; revision: number },
-    ) {
-      const { nodes: before, selectedNodeIds, version } = getState();
-      const known = indexNodes(before);
-      const running = document.nodes.map((saved) => {
-        const shown = known.get(saved.id);
-        return shown ? keepRun(shown, saved) : saved;
-      });
-      const nodes = reuseNodes(before, running);
-      const index = indexNodes(nodes);
-      setState({
-        ...document,
-        nodes: settle(nodes, before),
-        ...saved,
-        savedVersion: version,
-        history: EMPTY_HISTORY,
-        selectedNodeIds: selectedNodeIds.filter((id) => index.has(id)),
-      });
     },
 
     /** Restores changes that were never saved. They still count as unsaved. */

@@ -277,9 +277,7 @@ test.each([
 );
 
 test('what another window has ordered, which only that one knows, is ordered again only when told so', async () => {
-  const { canvas, document, recovery, node, backendSays } = openWindow({
-    generationJobId: 'elsewhere',
-  });
+  const { recovery, node, backendSays } = openWindow({ generationJobId: 'elsewhere' });
   backendSays({ status: 'none' });
   let isWanted = false;
   const show = (jobId: string) =>
@@ -289,7 +287,6 @@ test('what another window has ordered, which only that one knows, is ordered aga
   isWanted = true;
   expect(await show('elsewhere')).toBe(false);
   expect(await show('mine')).toBe(true);
-  canvas.adopt(document, { workflowId: 'project', revision: 2 });
   expect(node()).toMatchObject({
     status: 'error',
     errorMessage: expect.stringContaining('Another window'),
@@ -299,47 +296,16 @@ test('what another window has ordered, which only that one knows, is ordered aga
 });
 
 test('what another window makes, which only that one knows, is not shown as unmade', async () => {
-  const { canvas, document, recovery, node, backendSays } = openWindow({
+  const { recovery, node, backendSays } = openWindow({
     imageModel: 'morlavex-nano-banana-2',
+    generationJobId: 'elsewhere',
   });
   backendSays({ status: 'none' });
   await recovery.resume();
-  expect(node()?.status).toBe('idle');
-  const save = (revision: number, change: object) =>
-    canvas.adopt(
-      { ...document, nodes: document.nodes.map((one) => ({ ...one, ...change })) },
-      { workflowId: 'w', revision },
-    );
-  save(2, { generationJobId: 'elsewhere' });
-  await vi.advanceTimersByTimeAsync(0);
   expect(node()).toMatchObject({
     status: 'error',
     errorMessage: expect.stringContaining('Another window has ordered this'),
   });
-  save(3, { status: 'success', resultUrl: '/new.png' });
-  expect(node()).toMatchObject({ status: 'success', resultUrl: '/new.png' });
-  expect(node()?.errorMessage).toBeUndefined();
-});
-
-test('a card shows the order and the failure that another window has saved', async () => {
-  const { canvas, document, recovery, node, backendSays } = openWindow();
-  await recovery.resume();
-  const save = (revision: number, change: object) =>
-    canvas.adopt(
-      { ...document, nodes: document.nodes.map((one) => ({ ...one, ...change })) },
-      { workflowId: 'w', revision },
-    );
-  backendSays({
-    status: 'pending',
-    generationStartedAt: after(1),
-    prompt: 'a fox',
-    model: TOGETHER,
-  });
-  save(2, { generationJobId: 'theirs' });
-  await vi.advanceTimersByTimeAsync(0);
-  expect(node()?.status).toBe('loading');
-  save(3, { generationErrorDetails: { message: 'This may have been charged.' } });
-  expect(node()).toMatchObject({ status: 'error', errorMessage: 'This may have been charged.' });
 });
 
 test('an order that may have been charged elsewhere is told before the next one is sent', async () => {

@@ -79,17 +79,11 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     if (isWatching) return;
     isWatching = true;
     canvas.subscribe((state, before) => {
-      if (state.nodes === before.nodes) return;
-      const isFromElsewhere =
-        state.openings === before.openings && state.revision !== before.revision;
-      if (isFromElsewhere) resume();
-      else follow();
+      if (state.nodes !== before.nodes) follow();
     });
   }
 
-  /**
-   * Updates the nodes from the backend's records, after a project was opened or another window has saved it.
-   */
+  /** Updates the nodes from the backend's records, after a project was opened. */
   async function resume() {
     watch();
     follow();

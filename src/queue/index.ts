@@ -11,7 +11,6 @@ import {
 import { watchAccount } from '../backend/kept-for-account.ts';
 import { freezeFrame, saveMedia, trimAudio, trimVideo } from '../backend/media.ts';
 import { queueStorage } from '../backend/queue-storage.ts';
-import { holdQueue, takeLeftQueues } from '../backend/shell.ts';
 import { refuseOrder } from '../document/changes/node-order.ts';
 import { letQueueAnswer } from '../document/changes/ordered-nodes.ts';
 import { indexNodes } from '../document/node-index.ts';
@@ -36,7 +35,6 @@ import {
 import { showNote, showOutcome } from '../ui/alerts.tsx';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved, project } from '../workflow/index.ts';
-import { currentSync, syncWithOtherTabs } from '../workflow/other-tabs.ts';
 import { isNodeGenerationBlocked, USE_EXAMPLE_PROMPT } from './generation-gate.ts';
 import { createQueue } from './queue.ts';
 import { isExecuting, type QueueJob } from './queue-job.ts';
@@ -82,25 +80,12 @@ const runner = createGenerationRunner({
   measureSource,
 });
 
-/**
- * Asks the backend how a generation stands. In a browser, the tab that started a generation also
- * saves its result, so other tabs load the saved project before they add the result themselves.
- */
-async function askForStatus(nodeId: string, workflowId: string, jobId?: string) {
-  const answer = await getGenerationStatus(nodeId, workflowId, jobId);
-  const isOver = answer.status === 'success' || answer.status === 'error';
-  const isOther =
-    canvas.getNode(nodeId)?.status === 'loading' && !runner.isGenerationActive(nodeId);
-  if (isOver && isOther && !window.morlavex) await syncWithOtherTabs();
-  return answer;
-}
-
 const recovery = createGenerationRecovery({
   canvas,
   updateNode,
   onResults,
   isGenerationActive: runner.isGenerationActive,
-  getStatus: askForStatus,
+  getStatus: getGenerationStatus,
   onStatusChange: setLiveStatus,
   keepLiveStatuses,
   noteSent: (jobId) => generationQueue.noteSent(jobId),
@@ -116,7 +101,7 @@ export const generationQueue = createQueue(
       recovery.watch();
       if (job.isResumed) {
         if (await recovery.resumeJob(nodeId, job)) return;
-        // Another tab may have left the order, which had other words for this card.
+        // The card's words may have changed after they were last saved.
         job.requireSamePrompt();
         nodes = canvas.getNodeIndex();
       }
@@ -136,10 +121,6 @@ export const generationQueue = createQueue(
 
 letQueueAnswer((nodeId) => isHeld(nodeId, generationQueue.store.getState().jobs));
 
-generationQueue.store.subscribe(({ workflowId }, before) => {
-  if (workflowId !== before.workflowId) holdQueue(workflowId);
-});
-
 generationQueue.store.subscribe(({ workflowId, jobs }, left) => {
   const isLeft = jobs.length === 0 && workflowId !== left.workflowId && isExecuting(left);
   if (isLeft) showOutcome(describeLeftQueue(left.workflowId));
@@ -149,29 +130,6 @@ async function describeLeftQueue(workflowId: string | undefined) {
   const waiting = await findWaitingElsewhere();
   const left = waiting.find((queue) => queue.workflowId === workflowId);
   return left && describeWaiting(left);
-}
-
-const LOOK_FOR_LEFT_JOBS_MS = 30_000;
-
-/** In a browser, goes on with the generations that closed tabs have left for the open project. */
-export function followClosedTabs() {
-  if (window.morlavex) return;
-  const look = () => {
-    const { workflowId } = generationQueue.store.getState();
-    if (!workflowId) return;
-    takeLeftQueues(workflowId, async (queue) => {
-      // The closed tab may have added some of the nodes.
-      await syncWithOtherTabs();
-      const isOpen = generationQueue.store.getState().workflowId === workflowId;
-      return isOpen && !project.store.getState().trouble && generationQueue.takeOver(queue);
-    });
-  };
-  const timer = setInterval(look, LOOK_FOR_LEFT_JOBS_MS);
-  window.addEventListener('focus', look);
-  return () => {
-    clearInterval(timer);
-    window.removeEventListener('focus', look);
-  };
 }
 
 const { triggerQueue, cancelQueueNode } = generationQueue;
@@ -195,8 +153,8 @@ function withoutRefused(nodeIds: readonly string[]) {
   });
 }
 
-const CHANGED_ELSEWHERE =
-  'This project was changed elsewhere meanwhile. Look at it before you generate.';
+export const CHANGED_ELSEWHERE =
+  'This project was changed elsewhere. Choose a version of it before you generate.';
 
 /**
  * Generates the nodes, inputs before the nodes that need them. All "Generate" buttons and shortcuts
@@ -204,14 +162,14 @@ const CHANGED_ELSEWHERE =
  * changed elsewhere, because the card may already have its result there.
  */
 export function generateNodes(nodeIds: readonly string[]) {
-  const look = currentSync();
-  if (!look) return requestNodes(nodeIds);
-  const isSameAccount = watchAccount();
-  look.then((isChanged) => {
-    if (!isSameAccount()) return;
-    if (isChanged) showNote(CHANGED_ELSEWHERE);
+  const generate = () => {
+    if (project.isChangedElsewhere()) showNote(CHANGED_ELSEWHERE);
     else requestNodes(nodeIds);
-  });
+  };
+  const look = project.currentLook();
+  if (!look) return generate();
+  const isSameAccount = watchAccount();
+  look.then(() => isSameAccount() && generate());
 }
 
 /** From so many nodes on, the window can answer between checking and starting them. */

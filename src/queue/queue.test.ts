@@ -478,55 +478,6 @@ test('what another computer has made meanwhile is not ordered again', async () =
   expect(before.provider.jobs.size).toBe(ordered);
 });
 
-test('an open tab goes on with what a closed one has left, and orders nothing twice', async () => {
-  const closed = await openWindow(chain);
-  const { provider } = closed;
-  const open = await openWindow(chain, { provider });
-  const { runId } = closed.queue.triggerQueue(all);
-  closed.queue.close();
-  await settled();
-  const [left = ''] = closed.storage.texts.values();
-  const own = open.queue.triggerQueue({ targetNodeId: 'other' });
-  const ordered = [`${runId}:a`, `${runId}:other`, `${own.runId}:other`];
-  expect([...provider.jobs.keys()]).toEqual(ordered);
-
-  expect(open.queue.takeOver(left)).toBe(true);
-  expect(open.queue.takeOver(left)).toBe(true);
-  expect(open.states().toSorted()).toEqual(['a running', 'b queued', 'c queued', 'other running']);
-  expect([...provider.jobs.keys()]).toEqual(ordered);
-  await provider.finish(`${runId}:a`);
-  expect(open.node('a').status).toBe('success');
-  expect(open.node('b').status).toBe('loading');
-
-  // A deleted card doesn't keep the others waiting.
-  const later = await openWindow(
-    chain.filter(({ id }) => id !== 'c'),
-    { provider },
-  );
-  expect(later.queue.takeOver(left)).toBe(true);
-  const ids = later.queue.store.getState().jobs.map(({ nodeId }) => nodeId);
-  expect(ids.toSorted()).toEqual(['a', 'b', 'other']);
-});
-
-test('what was generated since a tab was closed is not generated again for that tab', async () => {
-  const closed = await openWindow(chain);
-  const { provider } = closed;
-  closed.queue.triggerQueue(all);
-  closed.queue.close();
-  await settled();
-  const [left = ''] = closed.storage.texts.values();
-  await new Promise((later) => setTimeout(later, 5));
-
-  const open = await openWindow(chain, { provider });
-  const { runId } = open.queue.triggerQueue(all);
-  for (const id of ['a', 'other', 'b', 'c']) await provider.finish(`${runId}:${id}`);
-  const ordered = provider.jobs.size;
-  expect(open.queue.takeOver(left)).toBe(true);
-  await settled();
-  expect(isExecuting(open.queue.store.getState())).toBe(false);
-  expect(provider.jobs.size).toBe(ordered);
-});
-
 test('the queue still knows after a restart which orders were sent', async () => {
   const before = await openWindow(chain);
   const { runId } = before.queue.triggerQueue({ targetNodeIds: ['a', 'other'] });

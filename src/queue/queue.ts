@@ -7,7 +7,6 @@ import type { QueueStorage } from './queue-snapshot.ts';
 import { createQueueStore } from './queue-store.ts';
 import { createRemovedNodes } from './removed-nodes.ts';
 import { createRequests } from './requests.ts';
-import { takeOverJobs } from './take-over-jobs.ts';
 
 interface PromptImprovements {
   isRunning(nodeId: string): boolean;
@@ -49,8 +48,6 @@ export function createQueue(
 
     ...createRequests(canvas, queue, afterDrawing),
     ...createCancelling({ canvas, queue, generator, removed }),
-
-    takeOver: (left: string) => takeOverJobs(left, { canvas, queue, launcher }),
 
     noteLateResult: (jobId: string) => queue.handle({ kind: 'late', jobId }),
 

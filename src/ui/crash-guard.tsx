@@ -1,6 +1,6 @@
 import { Component, type ReactNode } from 'react';
 import { Button } from './button.tsx';
-import styles from './crash-guard.module.css';
+import styles from './message-screen.module.css';
 
 interface CrashGuardProps {
   children: ReactNode;

@@ -116,10 +116,7 @@ function watchGenerations(canvas: Canvas, onStart: () => void) {
   const afterDrawing = createDelay(onStart, DRAWN_MS);
   const unsubscribe = canvas.subscribe(({ nodes, openings }, before) => {
     if (nodes === before.nodes || openings !== before.openings) return;
-    const started = countAtWork(nodes) - countAtWork(before.nodes);
-    // Other tabs of a browser wait for the result as well.
-    const isAwaitedElsewhere = started < 0 && !window.morlavex;
-    if (started > 0 || isAwaitedElsewhere) afterDrawing.begin();
+    if (countAtWork(nodes) > countAtWork(before.nodes)) afterDrawing.begin();
   });
   return () => {
     unsubscribe();

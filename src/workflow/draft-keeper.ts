@@ -2,8 +2,8 @@ import type { CanvasDraft, DraftStart } from '../../shared/draft.ts';
 import { messageOf } from '../../shared/failure.ts';
 import type { Opening } from '../../shared/opening.ts';
 import { type CanvasDocument, EMPTY_DOCUMENT } from '../document/document.ts';
-import type { Canvas, CanvasState } from '../document/store.ts';
-import { draftOf, findReplaced } from './draft.ts';
+import type { Canvas } from '../document/store.ts';
+import { draftOf } from './draft.ts';
 
 export interface DraftFolder {
   appendDraft(change: {
@@ -12,16 +12,14 @@ export interface DraftFolder {
     draft: CanvasDraft;
     start?: DraftStart;
   }): Promise<unknown>;
-  /** With the id of an opening, that one's draft is removed too, even if another tab wrote it. */
-  discardDraft(workflowId: string, openingId?: string): Promise<unknown>;
+  discardDraft(workflowId: string): Promise<unknown>;
 }
 
 /** The state that a draft is based on: the canvas as it was opened or last saved. */
 interface DraftBase {
   workflowId: string;
   openingId: string;
-  /** The saved canvas. Undefined if it isn't known, since another version was saved in its place. */
-  saved?: CanvasDocument;
+  saved: CanvasDocument;
   version: number;
   start: DraftStart;
 }
@@ -37,9 +35,7 @@ export function createDraftKeeper(
   reportChangesKept: (isKept: boolean) => void,
 ) {
   /** The canvas as the draft contains it. Undefined before the first change and after an error. */
-  let kept: CanvasState | undefined;
-  /** The parts of which the draft tells already what they were when the canvas was saved. */
-  const told = new Set<string>();
+  let kept: { version: number; document: CanvasDocument } | undefined;
   /** Whether the last write to the draft has worked. */
   let isTaken = Promise.resolve(true);
 
@@ -48,32 +44,32 @@ export function createDraftKeeper(
    * project or in the draft.
    */
   async function keep(): Promise<boolean> {
-    const now = canvas.getState();
-    if (now.version === draftBase.version) return true;
-    if (now.version === kept?.version) return isTaken;
+    const { version } = canvas.getState();
+    if (version === draftBase.version) return true;
+    if (version === kept?.version) return isTaken;
+    const document = canvas.getDocument();
     // The draft still contains what was deleted, so that it comes back after a restart.
-    if (now.nodes.length === 0) {
+    if (document.nodes.length === 0) {
       reportChangesKept(true);
       return true;
     }
-    const before = kept;
-    kept = now;
-    isTaken = append(before, now);
+    const before = kept?.document;
+    kept = { version, document };
+    isTaken = append(before, kept);
     return isTaken;
   }
 
-  async function append(before: CanvasState | undefined, now: CanvasState): Promise<boolean> {
+  async function append(
+    before: CanvasDocument | undefined,
+    { version, document }: NonNullable<typeof kept>,
+  ): Promise<boolean> {
     const { workflowId, openingId, saved, start } = draftBase;
-    if (!before) told.clear();
-    const known = (!start.isWhole && saved) || EMPTY_DOCUMENT;
+    const known = start.isWhole ? EMPTY_DOCUMENT : saved;
     try {
       await folder.appendDraft({
         workflowId,
-        opening: { id: openingId, version: now.version },
-        draft: {
-          ...draftOf(before ?? known, now),
-          replaced: saved && findReplaced(saved, now, told),
-        },
+        opening: { id: openingId, version },
+        draft: draftOf(before ?? known, document),
         ...(!before && { start }),
       });
       if (draftBase.openingId === openingId) reportChangesKept(true);
@@ -92,32 +88,17 @@ export function createDraftKeeper(
   return {
     keep,
 
-    savedCanvas: () => draftBase.saved,
-
-    /** Called when the project's file wasn't made from the saved canvas. */
-    forgetSavedCanvas() {
-      draftBase = { ...draftBase, saved: undefined };
-      kept = undefined;
-    },
-
     begin(next: DraftBase) {
       draftBase = next;
       kept = undefined;
       reportChangesKept(true);
     },
 
-    /** Called when the changes from an earlier opening's draft are on the canvas. The next draft replaces it. */
-    continue(openingId: string) {
-      draftBase = { ...draftBase, start: { ...draftBase.start, continues: openingId } };
-      kept = undefined;
-    },
-
     /** Called after a save. The draft now starts from the saved canvas. */
     saved(next: DraftBase) {
       draftBase = next;
-      told.clear();
       // The draft doesn't know yet that the canvas was emptied, so it begins anew.
-      if (next.saved?.nodes.length === 0) kept = undefined;
+      if (next.saved.nodes.length === 0) kept = undefined;
       if (next.version === canvas.getState().version) reportChangesKept(true);
       else keep();
     },

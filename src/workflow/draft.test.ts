@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { KeptDraft } from '../../shared/draft.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
-import { restoreDraft } from './draft.ts';
+import { draftOf, restoreDraft } from './draft.ts';
 
 const change = (version: number) => ({ version, draft: { title: `change ${version}` } });
 const draft: KeptDraft = {
@@ -45,4 +45,10 @@ test.each([
   }
   const view = { version: 1, draft: { viewport: { x: 9, y: 9, zoom: 1 } } };
   expect(restoreDraft(EMPTY_DOCUMENT, stored, { ...draft, changes: [view] })).toBeUndefined();
+});
+
+test('a draft has each field of the canvas that has changed, also one that was cleared', () => {
+  const noted = { ...EMPTY_DOCUMENT, note: 'Of a later version', title: 'A film' };
+  expect(draftOf(EMPTY_DOCUMENT, noted)).toEqual({ note: 'Of a later version', title: 'A film' });
+  expect(draftOf(noted, { ...noted, note: undefined } as never)).toEqual({ note: null });
 });

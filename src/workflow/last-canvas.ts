@@ -2,7 +2,7 @@ import { pause } from '../../shared/pause.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import type { Canvas } from '../document/store.ts';
 import { wholeCanvas } from './draft.ts';
-import { clearLastWorkflowId, getLastWorkflowId, hasLeftProject } from './last-project.ts';
+import { clearLastWorkflowId, getLastWorkflowId } from './last-project.ts';
 import type { OpenCanvas } from './open-canvas.ts';
 import { isAway, isDamaged, type ProjectLibrary } from './project-library.ts';
 import type { StoredProjects } from './stored-projects.ts';
@@ -66,7 +66,7 @@ export function createLastCanvas(
       if (workflowId && (await openProject(workflowId))) return true;
       if (!mayShow(COMES_BACK)) return true;
       opened.show(EMPTY_DOCUMENT, {}, workflowId || undefined);
-      if ((await opened.restore(document, draft)) && !workflowId) await library.discardDraft('');
+      if ((await opened.restore(document)) && !workflowId) await library.discardDraft('');
       return true;
     }
 
@@ -78,7 +78,7 @@ export function createLastCanvas(
       if (isOpen) break;
     }
     if (isLastDamaged && isAwaited()) tell(IS_DAMAGED);
-    else if (recent.length === 0 && hasLeftProject(accountId) && isAwaited()) {
+    else if (recent.length === 0 && last && isAwaited()) {
       clearLastWorkflowId(accountId);
       tell(IS_GONE);
     }

@@ -12,8 +12,14 @@ export const nodesOfNewerVersion = ({ nodes }: Record<string, unknown>) =>
       )
     : [];
 
+/** Fields that were cleared are `null` in a file. One that is missing there would keep its old value. */
+export const withCleared = <Fields extends object>(fields: Fields) =>
+  Object.fromEntries(
+    Object.entries(fields).map(([name, value]) => [name, value ?? null]),
+  ) as Fields;
+
 /** The canvas in the form in which it is saved. */
 export const writeProject = ({ callouts, ...document }: CanvasDocument) => ({
-  ...document,
+  ...withCleared(document),
   ...callouts,
 });

@@ -258,12 +258,7 @@ test('a library that has gone since is missed once, and not by whoever has delet
   const saved = await next.project.save();
   await next.project.remove(saved?.id ?? '');
   expect(projects.size).toBe(0);
-  const lastWorkflowIdByAccount = { ada: saved?.id };
-  const getItem = () => JSON.stringify({ lastWorkflowIdByAccount });
-  // Another tab had the project open too.
-  vi.stubGlobal('sessionStorage', { getItem });
   await openWindow(library, tell).project.switchAccount('ada');
-  vi.stubGlobal('sessionStorage', undefined);
   expect(tell).toHaveBeenCalledOnce();
 });
 
@@ -474,7 +469,7 @@ test('a project that changed elsewhere is not saved over, and both ways out keep
   expect(nth(1).nodes).toMatchObject([{ id: 'a' }, { id: 'b' }]);
 });
 
-test('"Save as copy" that is pressed twice makes one copy', async () => {
+test('"Keep mine as a copy" that is pressed twice makes one copy', async () => {
   const { projects, project } = await disagree();
   await Promise.all([project.resolveConflict('copy'), project.resolveConflict('copy')]);
   expect([...projects.values()].map(({ title }) => title)).toEqual([
@@ -638,96 +633,6 @@ test('whether an account had a canvas is known once that is open, and not when i
   expect((await arrive({ recent: full })).hadCanvas).toBe(undefined);
 });
 
-test('a tab that comes to the front shows what another one has saved, and keeps its own changes', async () => {
-  const { library, nth } = createLibrary();
-  const [mine, theirs] = [openWindow(library), openWindow(library)];
-  mine.draw('a');
-  await mine.project.save();
-  await theirs.project.open(nth(1).id);
-  theirs.canvas.select(['a']);
-  theirs.canvas.edit({ kind: 'viewport', viewport: { x: 5, y: 5, zoom: 1 } });
-  await theirs.project.save();
-  expect(await mine.project.loadNewerVersion()).toBe(true);
-  mine.canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'A fox' } });
-  await mine.project.save();
-
-  expect(await theirs.project.loadNewerVersion()).toBe(true);
-  expect(await theirs.project.loadNewerVersion()).toBe(false);
-  expect(theirs.canvas.getState()).toMatchObject({
-    nodes: [{ id: 'a', prompt: 'A fox' }],
-    selectedNodeIds: ['a'],
-    viewport: { x: 5 },
-  });
-  expect(theirs.canvas.hasUnsavedChanges()).toBe(false);
-  theirs.draw('b');
-  expect(await theirs.project.save()).toMatchObject({ revision: 4 });
-
-  // Both have added a node.
-  mine.draw('c');
-  expect(await mine.project.loadNewerVersion()).toBe(true);
-  expect(mine.project.store.getState().trouble).toBeUndefined();
-  const { nodes } = mine.canvas.getState();
-  expect(nodes.map(({ id }) => id).toSorted()).toEqual(['a', 'b', 'c']);
-  expect(new Set(nodes.map(({ calloutCode }) => calloutCode)).size).toBe(3);
-});
-
-test('what two tabs change in different places comes together, and in the same place is asked about', async () => {
-  const { library, nth } = createLibrary();
-  const [mine, theirs] = [openWindow(library), openWindow(library)];
-  const say = ({ canvas }: typeof mine, id: string, prompt: string) =>
-    canvas.edit({ kind: 'patch', id, patch: { prompt } });
-  for (const id of ['a', 'b', 'c']) mine.draw(id);
-  await mine.project.save();
-  await theirs.project.open(nth(1).id);
-
-  say(mine, 'a', 'A fox');
-  mine.canvas.edit({ kind: 'remove', ids: ['c'] });
-  theirs.canvas.edit({ kind: 'title', title: 'Herons' });
-  say(theirs, 'b', 'A heron');
-  await theirs.project.save();
-  expect(await mine.project.loadNewerVersion()).toBe(true);
-  expect(await theirs.project.loadNewerVersion()).toBe(true);
-  for (const state of [nth(1), mine.canvas.getState(), theirs.canvas.getState()]) {
-    expect(state).toMatchObject({
-      title: 'Herons',
-      nodes: [
-        { id: 'a', prompt: 'A fox' },
-        { id: 'b', prompt: 'A heron' },
-      ],
-    });
-  }
-  expect(mine.canvas.hasUnsavedChanges()).toBe(false);
-
-  // A duplicated tab begins with the same unsaved words.
-  for (const tab of [mine, theirs]) say(tab, 'a', 'Two foxes');
-  mine.canvas.edit({ kind: 'patch', id: 'a', patch: { status: 'loading' } });
-  await theirs.project.save();
-  await mine.project.save();
-  expect(nth(1).nodes[0]).toMatchObject({ prompt: 'Two foxes' });
-  expect(mine.canvas.getNode('a')).toMatchObject({ prompt: 'Two foxes', status: 'loading' });
-  await theirs.project.loadNewerVersion();
-
-  // Together, these connections would make a circle.
-  const connect = ({ canvas }: typeof mine, id: string, parentId: string) =>
-    canvas.edit({ kind: 'patch', id, patch: { parentIds: [parentId] } });
-  connect(mine, 'a', 'b');
-  connect(theirs, 'b', 'a');
-  await mine.project.save();
-  await theirs.project.save();
-  expect(theirs.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
-  await theirs.project.resolveConflict('reload');
-
-  say(mine, 'a', 'My fox');
-  say(theirs, 'a', 'Your fox');
-  await mine.project.save();
-  await theirs.project.save();
-  expect(theirs.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
-  expect([nth(1).nodes[0], theirs.canvas.getNode('a')]).toMatchObject([
-    { prompt: 'My fox' },
-    { prompt: 'Your fox' },
-  ]);
-});
-
 /** Two windows with the same saved project, in which there is one card. */
 async function openTwice() {
   const stored = createLibrary();
@@ -741,93 +646,74 @@ async function openTwice() {
 const describe = ({ canvas }: ReturnType<typeof openWindow>, prompt: string) =>
   canvas.edit({ kind: 'patch', id: 'a', patch: { prompt } });
 
-test.each([
-  { what: 'another card', change: 'add', trouble: undefined },
-  { what: 'the same card', change: 'patch', trouble: 'changed-elsewhere' },
-  { what: 'a project without this card', change: 'remove', trouble: 'changed-elsewhere' },
-] as const)(
-  'words typed after another tab has saved $what outlast the end of this one',
-  async (given) => {
-    const { library, nth, mine, theirs } = await openTwice();
-    theirs.draw('b');
-    if (given.change === 'patch') describe(theirs, 'A heron');
-    if (given.change === 'remove') theirs.canvas.edit({ kind: 'remove', ids: ['a'] });
-    await theirs.project.save();
-    const stopWatching = mine.project.watch();
-    describe(mine, 'A fox');
-    await vi.advanceTimersByTimeAsync(400);
-    stopWatching();
-
-    const next = openWindow(library);
-    await next.project.open(nth(1).id);
-    expect(next.canvas.getNode('a')).toMatchObject({ prompt: 'A fox' });
-    expect(next.project.store.getState().trouble?.kind).toBe(given.trouble);
-    if (given.trouble) await next.project.resolveConflict('copy');
-    else await next.project.save();
-    const has = (fields: object) => expect.arrayContaining([expect.objectContaining(fields)]);
-    expect(nth(given.trouble ? 2 : 1).nodes).toEqual(has({ prompt: 'A fox' }));
-    expect(nth(1).nodes).toEqual(has({ id: 'b' }));
-  },
-);
-
-test('an older copy of the project takes no words out of an open window, even if it was saved again', async () => {
-  const { projects, nth, mine, theirs } = await openTwice();
-  const older = structuredClone(nth(1));
-  describe(mine, 'A fox');
-  await mine.project.save();
-  projects.set(older.id, older);
-  theirs.draw('b');
+test('a window that comes to the front asks which version to open if there is another one', async () => {
+  const { nth, mine, theirs } = await openTwice();
+  const isAsked = async ({ project }: typeof mine) => {
+    await project.lookForOtherVersion();
+    return project.isChangedElsewhere();
+  };
+  describe(theirs, 'A heron');
   await theirs.project.save();
-  theirs.draw('c');
-  await theirs.project.save();
-
-  expect(await mine.project.loadNewerVersion()).toBe(true);
-  expect(mine.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
+  expect([await isAsked(theirs), await isAsked(mine)]).toEqual([false, true]);
+  expect(mine.canvas.getNode('a')?.prompt).toBe('');
+  await mine.project.resolveConflict('reload');
+  expect(mine.canvas.getNode('a')?.prompt).toBe('A heron');
+  expect(await isAsked(mine)).toBe(false);
+  mine.draw('b');
   await mine.project.save();
-  await mine.project.resolveConflict('copy');
-  expect([nth(1), nth(2)]).toMatchObject([
-    { nodes: [{ prompt: '' }, { id: 'b' }, { id: 'c' }] },
-    { nodes: [{ prompt: 'A fox' }] },
-  ]);
+  expect(nth(1).nodes).toMatchObject([{ prompt: 'A heron' }, { id: 'b' }]);
 });
 
-test('a saved canvas that an older copy has replaced comes back after a crash, with the question', async () => {
+test('words typed after somebody else has saved the project outlast the end of their window', async () => {
+  const { library, nth, mine, theirs } = await openTwice();
+  theirs.draw('b');
+  await theirs.project.save();
+  const stopWatching = mine.project.watch();
+  describe(mine, 'A fox');
+  await vi.advanceTimersByTimeAsync(400);
+  stopWatching();
+
+  const next = openWindow(library);
+  await next.project.open(nth(1).id);
+  expect(next.canvas.getNode('a')).toMatchObject({ prompt: 'A fox' });
+  expect(next.project.isChangedElsewhere()).toBe(true);
+  await next.project.resolveConflict('copy');
+  expect(nth(1).nodes).toMatchObject([{ prompt: '' }, { id: 'b' }]);
+  expect(nth(2).nodes).toMatchObject([{ prompt: 'A fox' }, { id: 'b' }]);
+});
+
+test('a saved canvas that an older copy has replaced is asked about, also after a crash', async () => {
   const { library, projects, nth, theirs } = await openTwice();
   const older = structuredClone(nth(1));
   describe(theirs, 'A fox');
   await theirs.project.save();
   projects.set(older.id, older);
-  expect(await theirs.project.save()).toBeUndefined();
+  await theirs.project.lookForOtherVersion();
+  expect(theirs.project.isChangedElsewhere()).toBe(true);
 
   const next = openWindow(library);
   await next.project.open(older.id);
   expect(next.canvas.getNode('a')?.prompt).toBe('A fox');
-  expect(next.project.store.getState().trouble?.kind).toBe('changed-elsewhere');
+  expect(next.project.isChangedElsewhere()).toBe(true);
 });
 
 test('a server that was lost for a moment makes no conflict, and opens no other project', async () => {
-  const { library, nth, mine, theirs } = await openTwice();
+  const { library, nth, mine } = await openTwice();
   const unreachable = new Failure('Unreachable', { code: 'BACKEND_UNREACHABLE' });
   const { save, load } = library;
   describe(mine, 'A fox');
   // The project is saved, but this window doesn't hear of it.
   library.save = (project) => save(project).then(() => Promise.reject(unreachable));
   await mine.project.save();
-  library.save = save;
-  await theirs.project.loadNewerVersion();
-  theirs.draw('b');
-  await theirs.project.save();
-  describe(mine, 'Two foxes');
-  library.load = () => Promise.reject(unreachable);
-  await mine.project.save();
   expect(mine.project.store.getState().trouble?.kind).toBe('failed');
-  library.load = load;
+  library.save = save;
+  describe(mine, 'Two foxes');
   await mine.project.save();
   expect(mine.project.store.getState().trouble).toBeUndefined();
-  expect(nth(1).nodes).toMatchObject([{ prompt: 'Two foxes' }, { id: 'b' }]);
+  expect(nth(1).nodes).toMatchObject([{ prompt: 'Two foxes' }]);
 
-  await theirs.project.switchAccount('ada');
-  await theirs.project.open(nth(1).id);
+  await mine.project.switchAccount('ada');
+  await mine.project.open(nth(1).id);
   await openWindow(library).project.createEmpty('Another');
   library.load = () => Promise.reject(unreachable);
   const next = openWindow(library);
@@ -837,5 +723,5 @@ test('a server that was lost for a moment makes no conflict, and opens no other 
   library.load = load;
   await vi.advanceTimersByTimeAsync(1000);
   await starting;
-  expect(next.shown()).toEqual(['a', 'b']);
+  expect(next.shown()).toEqual(['a']);
 });

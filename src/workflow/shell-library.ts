@@ -11,13 +11,8 @@ export const shellLibrary: ProjectLibrary = {
   loadPublic: (workflowId) => callShell('get-public-workflow', { workflowId }),
   recent: (limit) => callShell('recent-workflows', { limit }),
   remove: (workflowId) => callShell('delete-workflow', { workflowId }),
-  appendDraft: ({ draft, ...change }) =>
-    callShell('append-draft', {
-      ...change,
-      accountId: ownerOfWork(),
-      draft: draft as Record<string, unknown>,
-    }),
+  appendDraft: (change) => callShell('append-draft', { ...change, accountId: ownerOfWork() }),
   readDraft: (workflowId) => callShell('read-draft', { workflowId }),
   readUnsaved: () => callShell('unsaved-canvases'),
-  discardDraft: (workflowId, openingId) => callShell('discard-draft', { workflowId, openingId }),
+  discardDraft: (workflowId) => callShell('discard-draft', { workflowId }),
 };

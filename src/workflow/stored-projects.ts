@@ -7,7 +7,7 @@ import {
   EMPTY_DOCUMENT,
 } from '../document/document.ts';
 import { readDocument } from '../document/files/read-document.ts';
-import { draftOf, findReplaced, restoreDraft, revisionOf } from './draft.ts';
+import { draftOf, restoreDraft, revisionOf } from './draft.ts';
 import { setLastWorkflowId } from './last-project.ts';
 import type { OpenCanvas } from './open-canvas.ts';
 import { nodesOfNewerVersion } from './project-file.ts';
@@ -32,7 +32,7 @@ export type ChangesFor = (document: CanvasDocument) => readonly CanvasChange[];
 /** Reads projects from the library and shows them on the canvas. */
 export function createStoredProjects(
   library: ProjectLibrary,
-  { show, adopt, restore, keep, isSavedAs, isSourceOf }: OpenCanvas,
+  { show, restore, keep, isSavedAs }: OpenCanvas,
   { getState, setState }: ProjectStore,
   tell: (sentence: string) => void,
 ) {
@@ -68,11 +68,8 @@ export function createStoredProjects(
       await library.appendDraft({
         workflowId,
         opening: { id: crypto.randomUUID(), version: 1 },
-        draft: isWhole
-          ? draftOf(EMPTY_DOCUMENT, after)
-          : { ...draftOf(saved, after), replaced: findReplaced(saved, after, new Set()) },
+        draft: draftOf(isWhole ? EMPTY_DOCUMENT : saved, after),
         start: {
-          continues: draft?.openingId,
           base: isWhole
             ? draft?.base
             : { revision: revisionOf(stored), openingId: openingThatSaved(stored)?.id },
@@ -91,18 +88,6 @@ export function createStoredProjects(
         openingId: openingThatSaved(stored)?.id,
       }),
 
-    /** Whether the project was made from the canvas. If not, an older copy was put in its place. */
-    isMadeFromCanvas: ({ stored }: StoredProject) => isSourceOf(stored),
-
-    /** Shows the newer version of the open project. */
-    adopt({ stored }: StoredProject) {
-      adopt(readDocument(stored), {
-        hidden: nodesOfNewerVersion(stored),
-        revision: revisionOf(stored),
-        openingId: openingThatSaved(stored)?.id,
-      });
-    },
-
     async show({ workflowId, stored, draft }: StoredProject) {
       const document = readDocument(stored);
       const hidden = nodesOfNewerVersion(stored);
@@ -118,8 +103,8 @@ export function createStoredProjects(
         const revision = revisionOf(stored);
         show(document, { workflowId, revision, openingId: openingThatSaved(stored)?.id, hidden });
       }
-      if (draft && restored) await restore(restored.canvas, draft);
-      else if (draft?.changes.length) await library.discardDraft(workflowId, draft.openingId);
+      if (restored) await restore(restored.canvas);
+      else if (draft?.changes.length) await library.discardDraft(workflowId);
       setLastWorkflowId(workflowId, getState().accountId);
     },
   };

@@ -1,6 +1,6 @@
 import type { KeptDraft } from '../../shared/draft.ts';
 import { Failure } from '../../shared/failure.ts';
-import { addSaver, type Opening } from '../../shared/opening.ts';
+import type { Opening } from '../../shared/opening.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { ProjectLibrary } from './project-library.ts';
 
@@ -36,8 +36,7 @@ export function createLibrary() {
     }
     const revision = (stored?.revision ?? 0) + 1;
     const nodes = fields.nodes.map(withoutProgress);
-    const savers = addSaver({ ...stored }, opening, revision);
-    const saved = { ...fields, nodes, id, revision, savers, opening: { ...opening, revision } };
+    const saved = { ...fields, nodes, id, revision, opening: { ...opening, revision } };
     projects.set(id, structuredClone(saved));
     return { success: true as const, id, revision, updatedAt: '' };
   }

@@ -20,7 +20,7 @@ export function SaveTrouble() {
     ? 'This project was changed elsewhere.'
     : 'Your canvas could not be saved.';
   const text = isConflict
-    ? 'Keep your version as a copy, or take the other one.'
+    ? 'Keep yours as a copy if you have changed anything here since.'
     : `${trouble?.message} ${isKept ? KEPT : NOT_KEPT}`;
   const words = trouble && `${heading} ${text}`;
   useEffect(() => {
@@ -39,14 +39,14 @@ export function SaveTrouble() {
       {isConflict ? (
         <>
           <Button testId="save-trouble-reload" onClick={() => project.resolveConflict('reload')}>
-            Take the other
+            Open that version
           </Button>
           <Button
             testId="save-trouble-copy"
             look="primary"
             onClick={() => project.resolveConflict('copy')}
           >
-            Save as copy
+            Keep mine as a copy
           </Button>
         </>
       ) : (

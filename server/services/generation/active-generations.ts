@@ -43,7 +43,7 @@ export function createActiveGenerations(processes: LivingProcesses) {
 
     /**
      * Notes a request for a picture. Answers false if another order has asked for exactly the same and is
-     * still being served, as when somebody presses the button in two tabs at once.
+     * still being served, as when somebody presses the button in two windows at once.
      */
     beginImage({ jobId, runId, ...sent }: SentRequest) {
       if (!jobId || !sent.nodeId) return true;

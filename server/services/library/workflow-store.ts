@@ -8,7 +8,7 @@ import type {
   WorkflowDocument,
   WorkflowSaveResult,
 } from '../../../shared/library-documents.ts';
-import { addSaver, isOpening, type Opening, openingThatSaved } from '../../../shared/opening.ts';
+import { isOpening, type Opening, openingThatSaved } from '../../../shared/opening.ts';
 import { DamagedFile, readBeforeReplacing, withFolderLock, writeJson } from '../../utils/files.ts';
 import { documentPath, readNamedDocument } from './document-folder.ts';
 import { hasWorkflowAccess, openWorkflow } from './workflow-access.ts';
@@ -70,10 +70,7 @@ export function saveWorkflow(
       createdAt: sent.createdAt || stored?.createdAt || updatedAt,
       updatedAt,
       revision,
-      ...(sender && {
-        opening: { id: sender.id, version: sender.version, revision },
-        savers: addSaver(stored ?? {}, sender, revision),
-      }),
+      ...(sender && { opening: { id: sender.id, version: sender.version, revision } }),
       ...(stored?.coverUrl ? { coverUrl: stored.coverUrl } : {}),
       ...ownership,
     };

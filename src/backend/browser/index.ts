@@ -10,10 +10,8 @@ import { imageToolHandlers } from './image-tools.ts';
 import { libraryHandlers } from './library.ts';
 import { projectHandlers } from './projects.ts';
 import { serviceHandlers } from './services.ts';
-import { tab, tabIsKnown } from './tab.ts';
 
 export { finishOrders } from './managed-generations.ts';
-export { holdQueue, takeLeftQueues } from './queues.ts';
 
 /**
  * The requests that work in a browser, handled by the page itself or by its backend. The type requires a
@@ -52,8 +50,6 @@ export async function answerInBrowser<Name extends RequestName>(
   name: Name,
   payload: Payload<Name>,
 ): Promise<Answer<Name>> {
-  // Waits only while the tab has no id yet, because a page that is being closed has no time to wait.
-  if (!tab.id) await tabIsKnown;
   const handle = (browserRequests as BrowserHandlers)[name];
   if (handle) return withClearErrors(() => handle(payload));
   throw new Failure('This needs the Morlavex desktop application.', { code: 'NO_SHELL' });

@@ -1,12 +1,10 @@
 import { Failure, type FailureDetails, messageOf } from '../../../shared/failure.ts';
-import { ALREADY_RUNNING, type GenerationResult } from '../../../shared/generation-answers.ts';
+import type { GenerationResult } from '../../../shared/generation-answers.ts';
 import type { Payload } from '../../../shared/ipc-contracts.ts';
 import {
-  describeGenerations,
   type ManagedFailure,
   type ManagedGeneration,
   managedGenerationStatus,
-  type NewGeneration,
 } from '../../../shared/managed-generations.ts';
 import {
   ASK_AGAIN_MS,
@@ -19,7 +17,7 @@ import type { GatewayOrder } from '../../../shared/managed-media/options.ts';
 import { pause } from '../../../shared/pause.ts';
 import { buildAuthHeaders } from '../../../shared/services/auth-headers.ts';
 import { MAY_HAVE_BEEN_CHARGED, type Upload } from '../../../shared/services/paid-request.ts';
-import { belongsToOrder, orderIdOf } from '../../../shared/variation-jobs.ts';
+import { belongsToOrder } from '../../../shared/variation-jobs.ts';
 import { pageSettings } from '../page-settings.ts';
 import { timeZone } from '../time-zone.ts';
 import { browserAccount } from './account.ts';
@@ -97,7 +95,7 @@ const client = createMorlavexManagedMediaClient({
     }),
 });
 
-/** The generations that run in this page. Other tabs have their own. */
+/** The generations that run in this page. */
 const runs = createGenerationRuns({
   client,
   records: {
@@ -134,9 +132,6 @@ export async function finishOrders() {
 
 onManagedSession(async () => runs.serveAccount(managedSession()?.userId));
 
-/** The lock of an order, so that only one tab works on it. The browser frees it when the tab closes. */
-const lockOf = (jobId: string) => `morlavex.generation:${jobId}`;
-
 /** Generates with a managed model. For a job id that was already sent, it returns the current status. */
 export async function generateManaged(
   type: 'image' | 'video',
@@ -147,67 +142,38 @@ export async function generateManaged(
   const known = records.find(jobId);
   if (known) return answerKnownOrder(known);
   requireAvailableModel(model);
-  // Two tabs with the same queue could send this order at the same time.
-  return navigator.locks.request(lockOf(jobId), { ifAvailable: true }, async (lock) => {
-    const begun = records.find(jobId);
-    if (begun) return describeGenerations([begun]) as GenerationResult;
-    if (!lock) return { status: 'pending' };
-    await recordInTurn({ jobId, runId, workflowId, nodeId, type, model: model ?? '', prompt });
-    return runs.order(type, jobId, request);
-  });
+  records.begin({ jobId, runId, workflowId, nodeId, type, model: model ?? '', prompt });
+  return runs.order(type, jobId, request);
 }
 
 type Video = Payload<'video-generation'>;
 
-/** Records an order, unless another tab is making the same: somebody may press the button in both at once. */
-const recordInTurn = (order: NewGeneration) =>
-  navigator.locks.request(lockOf(order.nodeId), () => {
-    const isSame = ({ jobId, status, workflowId, model, prompt }: ManagedGeneration) =>
-      status === 'running' &&
-      workflowId === order.workflowId &&
-      model === order.model &&
-      prompt === order.prompt &&
-      orderIdOf(jobId) !== orderIdOf(order.jobId) &&
-      !runs.isRunning(jobId);
-    if (records.ofNode(order.nodeId).some(isSame)) {
-      throw new Failure(`A generation is ${ALREADY_RUNNING}.`);
-    }
-    records.begin(order);
-  });
-
-async function answerKnownOrder(known: ManagedGeneration) {
-  await resumeOrder(known);
+function answerKnownOrder(known: ManagedGeneration) {
+  resumeOrder(known);
   return answerKnownJob(records.find(known.jobId) ?? known);
 }
 
 /** Continues an order whose page was closed. If that is impossible, marks it as failed. */
-async function resumeOrder({ jobId, status }: ManagedGeneration) {
-  if (status !== 'running' || runs.isRunning(jobId)) return;
-  await new Promise<void>((isClear) => {
-    navigator.locks
-      .request(lockOf(jobId), { ifAvailable: true }, async (lock) => {
-        const left = records.find(jobId);
-        if (!lock || left?.status !== 'running') return;
-        if (!left.providerTaskId) {
-          const failure = { message: INTERRUPTED, code: 'GENERATION_INTERRUPTED' };
-          return remember(() => markFailed(jobId, failure));
-        }
-        const going = runs.resume(left);
-        isClear();
-        await going;
-      })
+function resumeOrder({ jobId }: ManagedGeneration) {
+  const left = records.find(jobId);
+  if (left?.status !== 'running' || runs.isRunning(jobId)) return;
+  if (left.providerTaskId) {
+    runs
+      .resume(left)
       .catch((error) =>
         console.error('[Generation] A resumed generation failed:', messageOf(error)),
-      )
-      .finally(isClear);
-  });
+      );
+  } else {
+    const failure = { message: INTERRUPTED, code: 'GENERATION_INTERRUPTED' };
+    remember(() => markFailed(jobId, failure));
+  }
 }
 
 /** The status of an order, or of the node's latest one. Undefined if no managed model was used. */
-export async function managedStatus({ nodeId, workflowId, jobId }: Payload<'generation-status'>) {
+export function managedStatus({ nodeId, workflowId, jobId }: Payload<'generation-status'>) {
   const isMeant = (one: ManagedGeneration) =>
     jobId ? belongsToOrder(one.jobId, jobId) : !workflowId || one.workflowId === workflowId;
-  await Promise.all(records.ofNode(nodeId).filter(isMeant).map(resumeOrder));
+  for (const one of records.ofNode(nodeId).filter(isMeant)) resumeOrder(one);
   return managedGenerationStatus(
     records
       .ofNode(nodeId)

@@ -12,7 +12,7 @@ export const openEdits: OpenEdits = {
       .flatMap((key) => readStored<OpenEdit>(key) ?? []),
   write: (edit) => storeInBrowser(PREFIX + edit.requestId, JSON.stringify(edit)),
   forget: (requestId) => localStorage.removeItem(PREFIX + requestId),
-  /** Uses a browser lock, which also covers other tabs and is freed when the page closes. */
+  /** Uses a browser lock, which is freed when the page closes. */
   runExclusively: (requestId, work) =>
     navigator.locks.request(PREFIX + requestId, { ifAvailable: true }, async (lock) =>
       lock ? work() : undefined,

@@ -19,7 +19,7 @@ export function storeInBrowser(key: string, text: string) {
     localStorage.setItem(key, text);
   } catch (cause) {
     throw new Failure(
-      'The browser has no room left for this page. Save and close your other tabs with Morlavex, then try again.',
+      'The browser has no room left for this page. Save your project, then try again.',
       { code: 'ENOSPC', cause },
     );
   }

@@ -1,3 +1,4 @@
+import type { CanvasDraft } from '../../../shared/draft.ts';
 import { Failure } from '../../../shared/failure.ts';
 import type {
   StoredDocument,
@@ -17,7 +18,7 @@ import {
   readUnsavedDrafts,
   removeSavedDraft,
 } from './drafts.ts';
-import { countWaiting, openQueue, readQueue, storeQueue } from './queues.ts';
+import { countWaiting, readQueue, storeQueue } from './queues.ts';
 
 const pathOf = (workflowId: string) => `/api/workflows/${encodeURIComponent(workflowId)}`;
 
@@ -105,14 +106,14 @@ export const projectHandlers = {
     });
   },
 
-  'append-draft'(change) {
-    appendDraft(change);
+  'append-draft'({ draft, ...change }) {
+    appendDraft({ ...change, draft: draft as CanvasDraft });
     return { success: true };
   },
   'read-draft': ({ workflowId }) => readDraft(workflowId),
   'unsaved-canvases': readUnsavedDrafts,
-  'discard-draft'({ workflowId, openingId }) {
-    discardDraft(workflowId, openingId);
+  'discard-draft'({ workflowId }) {
+    discardDraft(workflowId);
     return { success: true };
   },
 
@@ -124,19 +125,14 @@ export const projectHandlers = {
     storeQueue(workflowId, queue, accountId);
     return { success: true };
   },
-  'read-queue': ({ workflowId, isOpening }) =>
-    isOpening ? openQueue(workflowId) : readQueue(workflowId),
+  'read-queue': ({ workflowId }) => readQueue(workflowId),
   async 'waiting-queues'() {
     const projects = await askBackend<WorkflowSummary[]>(
       asAccount('/api/workflows/recent', { limit: 100, offset: 0 }),
       { fallback: 'Failed to load recent workflows' },
     );
-    const waiting = await Promise.all(
-      projects.map(async ({ id: workflowId, title }) => {
-        const count = await countWaiting(workflowId);
-        return { workflowId, title, count };
-      }),
-    );
-    return waiting.filter(({ count }) => count > 0);
+    return projects
+      .map(({ id: workflowId, title }) => ({ workflowId, title, count: countWaiting(workflowId) }))
+      .filter(({ count }) => count > 0);
   },
 } satisfies BrowserHandlers;

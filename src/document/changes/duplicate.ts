@@ -1,29 +1,37 @@
-import { isNodeAtWork, type NodePatch, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import {
+  isNodeAtWork,
+  type NodePatch,
+  type NodeResults,
+  type WorkflowNode,
+} from '../../../shared/workflow-node.ts';
 import { createNodeId } from '../node-id.ts';
 import { withoutVariations } from '../results/shown-picture.ts';
 import { restingStatus } from '../results/state-without-run.ts';
 
-const RESULTS: readonly (keyof NodePatch)[] = [
-  'resultUrl',
-  'resultUrls',
-  'providerGeneration',
-  'resultGenerations',
-  'carouselIndex',
-  'carouselSettings',
-  'imageVariations',
-  'imageArrayConnections',
-  'resultAspectRatio',
-  'resultAspectRatios',
-  'firstFrame',
-  'lastFrame',
-  'lastVideoGenerationSettings',
-  'inputUrl',
-  'isUploadedAsset',
-  'uploadedAssetMimeType',
-  'isEditedAsset',
-  'audioViewMode',
-  'detectedFaces',
-  'faceDetectionStatus',
+const RESULTS: Record<keyof NodeResults, true> = {
+  resultUrl: true,
+  resultUrls: true,
+  carouselIndex: true,
+  imageVariations: true,
+  resultAspectRatio: true,
+  resultAspectRatios: true,
+  carouselSettings: true,
+  imageArrayConnections: true,
+  firstFrame: true,
+  lastFrame: true,
+  lastVideoGenerationSettings: true,
+  inputUrl: true,
+  isUploadedAsset: true,
+  uploadedAssetMimeType: true,
+  isEditedAsset: true,
+  audioViewMode: true,
+  detectedFaces: true,
+  faceDetectionStatus: true,
+  providerGeneration: true,
+  resultGenerations: true,
+};
+/** What depends on the results, or on the inputs with which they were made. */
+const BESIDE_RESULTS: readonly (keyof NodePatch)[] = [
   'selectedVideoFrameUrl',
   'selectedVideoFrameTime',
   'selectedVideoFrameSourceNodeId',
@@ -52,7 +60,12 @@ export function resetGenerationState(node: WorkflowNode): WorkflowNode {
   const lastImprovedPrompt =
     node.lastImprovedPrompt ?? (node.promptImproved ? node.prompt : undefined);
   return {
-    ...without(node, [...RESULTS, ...PROGRESS, ...(node.type === 'Link' ? [] : LINK)]),
+    ...without(node, [
+      ...(Object.keys(RESULTS) as (keyof NodeResults)[]),
+      ...BESIDE_RESULTS,
+      ...PROGRESS,
+      ...(node.type === 'Link' ? [] : LINK),
+    ]),
     status: 'idle',
     ...(lastImprovedPrompt !== undefined && { lastImprovedPrompt }),
   };

@@ -8,13 +8,13 @@ import { chooseSeeds, createRandom } from '../../tests/kit/random.ts';
 import { installPages, type LoadedPage } from '../../tests/kit/several-pages.ts';
 import { createLibrary } from '../workflow/testing.ts';
 
-const seeds = chooseSeeds('TABS_TEST_PLAYS', 4);
+const seeds = chooseSeeds('PAGES_TEST_PLAYS', 6);
 const STEPS = 25;
 /** One that the Morlavex account pays, which the page orders itself, and one with an own key. */
 const MODELS = ['morlavex-nano-banana-2', 'fal-nano-banana-pro'];
 
-const createPage = (session = new Map<string, string>()): LoadedPage => ({
-  session,
+const createPage = (): LoadedPage => ({
+  session: new Map(),
   window: new EventTarget(),
   isGone: false,
 });
@@ -34,54 +34,6 @@ interface Wish {
 let orders: (Wish & { generationStartedAt: string; readyAt: number })[] = [];
 let library = createLibrary();
 let { chance, between, pick } = createRandom(0);
-
-/** Locks as browsers have them: a closed page holds none. */
-const held = new Map<string, LoadedPage>();
-const isHeld = (name: string) => held.get(name)?.isGone === false;
-const locks = {
-  async request(name: string, ...given: unknown[]) {
-    const { page } = running;
-    const work = given.at(-1) as (lock: object | null) => unknown;
-    const [options] = given as [{ ifAvailable?: boolean }];
-    do {
-      await pause(1);
-      if (isHeld(name) && options.ifAvailable) return work(null);
-    } while (isHeld(name));
-    held.set(name, page);
-    try {
-      return await work({ name });
-    } finally {
-      if (held.get(name) === page) held.delete(name);
-    }
-  },
-  async query() {
-    await pause(1);
-    return { held: [...held.keys()].filter(isHeld).map((name) => ({ name })) };
-  },
-};
-
-const channels = new Set<Channel>();
-class Channel extends EventTarget {
-  name: string;
-  page = running.page;
-  constructor(name: string) {
-    super();
-    this.name = name;
-    channels.add(this);
-  }
-  postMessage(data: unknown) {
-    const sender = running.page;
-    for (const channel of channels) {
-      if (channel === this || channel.name !== this.name) continue;
-      running.page = channel.page;
-      setTimeout(() => channel.dispatchEvent(new MessageEvent('message', { data })), 2);
-    }
-    running.page = sender;
-  }
-  close() {
-    channels.delete(this);
-  }
-}
 
 /** Like the backend, refuses what is being made already, and lets nobody wait for longer than three seconds. */
 async function orderWithOwnKey(wish: Wish) {
@@ -150,8 +102,7 @@ function prepareBrowser() {
   const globals = {
     document: { visibilityState: 'visible', addEventListener() {}, querySelector: () => null },
     location: new URL('http://127.0.0.1'),
-    navigator: { onLine: true, locks },
-    BroadcastChannel: Channel,
+    navigator: { onLine: true },
     fetch: request,
   };
   for (const [name, value] of Object.entries(globals)) vi.stubGlobal(name, value);
@@ -159,8 +110,9 @@ function prepareBrowser() {
 
 const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 
-/** Loads the modules anew, as each tab does, and opens the last project. */
-async function openTab(page = createPage()) {
+/** Loads the modules anew, and opens the last project. */
+async function openPage() {
+  const page = createPage();
   running.page = page;
   vi.resetModules();
   const { setBrowserAccount } = await import('../backend/browser/account.ts');
@@ -178,44 +130,28 @@ async function openTab(page = createPage()) {
   await import('../backend/browser/index.ts');
   const { canvas } = await import('../document/store.ts');
   const { project } = await import('../workflow/index.ts');
-  const { followOtherTabs } = await import('../workflow/other-tabs.ts');
   const queue = await import('./index.ts');
-
-  /** Lets the person do something in this tab. */
-  const act = (work: () => unknown) => {
-    running.page = page;
-    return work();
-  };
-  act(() => {
-    project.watch();
-    followOtherTabs();
-    queue.followClosedTabs();
-    canvas.subscribe((state, before) => {
-      if (state.openings !== before.openings) setTimeout(queue.resumeGenerations);
-    });
-    project.switchAccount('ada');
+  project.watch();
+  canvas.subscribe((state, before) => {
+    if (state.openings !== before.openings) setTimeout(queue.resumeGenerations);
   });
+  project.switchAccount('ada');
   await pass(1500);
-  return { page, canvas, project, act, generateNodes: queue.generateNodes };
+  return { page, canvas, generateNodes: queue.generateNodes };
 }
-
-type Tab = Awaited<ReturnType<typeof openTab>>;
 
 async function play(seed: number) {
   ({ chance, between, pick } = createRandom(seed));
   library = createLibrary();
   paid = [];
   orders = [];
-  for (const kept of [stored, held, channels]) kept.clear();
+  stored.clear();
   stored.set('apiProviders_status', JSON.stringify({ fal: { status: 'valid' } }));
   let cards = 0;
-  let front: Tab | undefined;
+  let lost = 0;
+  let tab = await openPage();
 
-  const show = (tab: Tab) => {
-    if (front !== tab) tab.act(() => tab.page.window.dispatchEvent(new Event('focus')));
-    front = tab;
-  };
-  const add = (tab: Tab) => {
+  const add = () => {
     cards += 1;
     const order = {
       prompt: `fox ${cards}`,
@@ -223,79 +159,53 @@ async function play(seed: number) {
       aspectRatio: '1:1',
       resolution: '1K',
     };
-    const nodes = [makeNode(`card ${cards}`, 'Image', order)];
-    show(tab);
-    tab.act(() => tab.canvas.edit({ kind: 'add', nodes }));
+    tab.canvas.edit({ kind: 'add', nodes: [makeNode(`card ${cards}`, 'Image', order)] });
   };
-  /** Nobody generates a card that shows a result, an error or that it is being made. */
-  const generate = (tab: Tab, id?: string) => {
-    show(tab);
-    const idle = tab.canvas.getState().nodes.filter(({ status }) => status === 'idle');
-    const node = id ? idle.find((one) => one.id === id) : pick(idle);
-    if (node && !tab.project.store.getState().trouble) tab.act(() => tab.generateNodes([node.id]));
-    return node?.id;
+  /** The next page is the same tab, loaded again, or another one that has waited for this. */
+  const leave = async (isKilled: boolean) => {
+    const { length } = tab.canvas.getState().nodes;
+    if (!isKilled) tab.page.window.dispatchEvent(new Event('pagehide'));
+    await pass(0);
+    tab.page.isGone = true;
+    tab = await openPage();
+    if (!isKilled) lost += length - tab.canvas.getState().nodes.length;
   };
-
-  const tabs = [await openTab()];
-  for (let card = 0; card < 3; card += 1) add(tabs[0]!);
-  await pass(6000);
-  tabs.push(await openTab());
-
-  const end = (tab: Tab, isKilled: boolean) => {
-    if (!isKilled) tab.act(() => tab.page.window.dispatchEvent(new Event('pagehide')));
-    tabs.splice(tabs.indexOf(tab), 1);
-    return pass(0).then(() => {
-      tab.page.isGone = true;
-      for (const channel of channels) if (channel.page === tab.page) channel.close();
-    });
-  };
-  const steps: Record<string, (tab: Tab) => unknown> = {
+  const steps: Record<string, () => unknown> = {
     add,
-    generate: (tab) => generate(tab),
-    async generateInBoth(tab) {
-      const id = generate(tab);
-      await pass(pick([0, 300]));
-      if (id) generate(pick(tabs), id);
+    /** Nobody generates a card that shows a result, an error or that it is being made. */
+    generate() {
+      const node = pick(tab.canvas.getState().nodes.filter(({ status }) => status === 'idle'));
+      if (node) tab.generateNodes([node.id]);
     },
-    async reload(tab) {
-      await end(tab, false);
-      tabs.push(await openTab(createPage(tab.page.session)));
-    },
-    async kill(tab) {
-      await end(tab, true);
-      tabs.push(await openTab(createPage(tab.page.session)));
-    },
-    async close(tab) {
-      if (tabs.length > 1) await end(tab, false);
-    },
-    async duplicate(tab) {
-      if (tabs.length < 4) tabs.push(await openTab(createPage(new Map(tab.page.session))));
-    },
+    close: () => leave(false),
+    kill: () => leave(true),
   };
+
+  for (let card = 0; card < 3; card += 1) add();
+  await pass(6000);
   for (let step = 0; step < STEPS; step += 1) {
-    const usual = ['generate', 'generateInBoth', 'add'];
-    await steps[pick(chance(0.6) ? usual : Object.keys(steps))]!(pick(tabs));
+    await steps[pick(chance(0.6) ? ['generate', 'add'] : Object.keys(steps))]!();
     await pass(pick([0, 30, 300, 1000, 8000, 40_000]));
   }
   await pass(60_000);
-  const waiting = tabs
-    .flatMap(({ canvas }) => canvas.getState().nodes)
-    .filter(isNodeAtWork)
+  const waiting = tab.canvas
+    .getState()
+    .nodes.filter(isNodeAtWork)
     .map(({ prompt }) => prompt);
-  for (const tab of [...tabs]) await end(tab, true);
+  tab.page.isGone = true;
   vi.clearAllTimers();
-  return { prompts: paid, waiting };
+  return { prompts: paid, waiting, lost };
 }
 
 test(
-  'whatever several tabs order, reload and close, each picture is paid once',
+  'whatever is ordered, and however often the page is closed and opened, each picture is paid once',
   async () => {
     prepareBrowser();
     for (const seed of seeds) {
-      const { prompts, waiting } = await play(seed);
+      const { prompts, ...left } = await play(seed);
       expect(prompts.length).toBeGreaterThan(1);
       const twice = prompts.filter((prompt, index) => prompts.indexOf(prompt) !== index);
-      expect({ seed, twice, waiting }).toEqual({ seed, twice: [], waiting: [] });
+      expect({ seed, twice, ...left }).toEqual({ seed, twice: [], waiting: [], lost: 0 });
     }
   },
   60_000 + seeds.length * 10_000,
