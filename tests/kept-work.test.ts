@@ -65,6 +65,20 @@ test('a killed window comes back with its words, and asks again what it had aske
   expect(JSON.parse(readFileSync(join(workflows(), name), 'utf8'))).toEqual(theirs);
 });
 
+test('the project that was opened last is open again, even if the power fails at once', async () => {
+  const { window } = running.application;
+  for (const words of ['A fox in the snow', 'A heron by the sea']) {
+    await openNewCanvas(window);
+    await describe(words);
+    await window.getByTestId('topbar-save-state').getByText('Saved').waitFor();
+  }
+  await window.getByTestId('topbar-projects').click();
+  await window.getByTestId('project-row').last().getByRole('button').first().click();
+  await expectPrompt('A fox in the snow');
+  await killAndStart();
+  await expectPrompt('A fox in the snow');
+});
+
 test('what was written just before the window closed is there again, and what another computer has made since is not paid again', async () => {
   await describe('A fox in the snow');
   await running.application.stop();

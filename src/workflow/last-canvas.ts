@@ -2,7 +2,6 @@ import { pause } from '../../shared/pause.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import type { Canvas } from '../document/store.ts';
 import { wholeCanvas } from './draft.ts';
-import { clearLastWorkflowId, getLastWorkflowId } from './last-project.ts';
 import type { OpenCanvas } from './open-canvas.ts';
 import { isAway, isDamaged, type ProjectLibrary } from './project-library.ts';
 import type { StoredProjects } from './stored-projects.ts';
@@ -32,8 +31,8 @@ export function createLastCanvas(
   tell: (sentence: string) => void,
 ) {
   async function openLastCanvas(accountId: string, isAwaited: () => boolean) {
-    const last = getLastWorkflowId(accountId);
     const begun = opened.projectId();
+    const last = await library.getLastWorkflowId(accountId);
     let isLastDamaged = false;
 
     function mayShow(otherwise: string) {
@@ -79,7 +78,7 @@ export function createLastCanvas(
     }
     if (isLastDamaged && isAwaited()) tell(IS_DAMAGED);
     else if (recent.length === 0 && last && isAwaited()) {
-      clearLastWorkflowId(accountId);
+      library.clearLastWorkflowId(accountId);
       tell(IS_GONE);
     }
     if (!isOpen && (isLastDamaged || recent.length > 0)) {

@@ -1,49 +1,40 @@
-import { readStored } from '../backend/read-stored.ts';
+const NAME = 'morlavex.session.memory.v1';
+const PROJECTS = 'lastWorkflowIdByAccount';
 
-const KEY = 'morlavex.session.memory.v1';
+const answerOf = <Result>(request: IDBRequest<Result>) =>
+  new Promise<Result>((resolve, reject) => {
+    request.onsuccess = () => resolve(request.result);
+    request.onerror = () => reject(request.error);
+  });
 
-interface SessionMemory {
-  lastWorkflowId: string | null;
-  lastWorkflowIdByAccount: Record<string, string>;
+function openDatabase() {
+  const opening = indexedDB.open(NAME);
+  opening.onupgradeneeded = () => opening.result.createObjectStore(PROJECTS);
+  return answerOf(opening);
 }
 
-function read(): SessionMemory {
-  const { lastWorkflowId, lastWorkflowIdByAccount } = {
-    ...readStored<Partial<SessionMemory>>(KEY),
-  };
-  return {
-    lastWorkflowId: typeof lastWorkflowId === 'string' ? lastWorkflowId : null,
-    lastWorkflowIdByAccount: { ...lastWorkflowIdByAccount },
-  };
-}
+let database: Promise<IDBDatabase> | undefined;
 
-function change(edit: (memory: SessionMemory) => void) {
-  const memory = read();
-  edit(memory);
+async function ask<Result>(request: (projects: IDBObjectStore) => IDBRequest<Result>) {
   try {
-    localStorage.setItem(KEY, JSON.stringify(memory));
+    database ??= openDatabase();
+    // On the disk at once. What is in `localStorage` gets there up to a minute later.
+    const change = (await database).transaction(PROJECTS, 'readwrite', { durability: 'strict' });
+    return await answerOf(request(change.objectStore(PROJECTS)));
   } catch {
     // Without storage, the next start opens the newest project.
+    return undefined;
   }
 }
 
-/** The project that the account had open last, which the next start opens again. */
-export function getLastWorkflowId(accountId?: string) {
-  const { lastWorkflowId, lastWorkflowIdByAccount } = read();
-  return accountId ? (lastWorkflowIdByAccount[accountId] ?? null) : lastWorkflowId;
-}
-
-export const setLastWorkflowId = (workflowId: string, accountId?: string) =>
-  change((memory) => {
-    if (accountId) memory.lastWorkflowIdByAccount[accountId] = workflowId;
-    else memory.lastWorkflowId = workflowId;
-  });
-
-export const clearLastWorkflowId = (accountId?: string) =>
-  change((memory) => {
-    if (accountId) delete memory.lastWorkflowIdByAccount[accountId];
-    else memory.lastWorkflowId = null;
-  });
+/** The project that each account had open last, which the next start opens again. */
+export const lastProjects = {
+  getLastWorkflowId: (accountId = ''): Promise<string | undefined> =>
+    ask((projects) => projects.get(accountId)),
+  setLastWorkflowId: (workflowId: string, accountId = '') =>
+    ask((projects) => projects.put(workflowId, accountId)),
+  clearLastWorkflowId: (accountId = '') => ask((projects) => projects.delete(accountId)),
+};
 
 const EMPTY_START = 'morlavex.start.empty';
 

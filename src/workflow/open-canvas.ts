@@ -6,7 +6,6 @@ import { readDocument } from '../document/files/read-document.ts';
 import type { Canvas } from '../document/store.ts';
 import { resetSessionModelMemory } from '../models/model-memory.ts';
 import { createDraftKeeper } from './draft-keeper.ts';
-import { setLastWorkflowId } from './last-project.ts';
 import { writeProject } from './project-file.ts';
 import type { ProjectLibrary } from './project-library.ts';
 import type { ProjectStore } from './project-state.ts';
@@ -59,7 +58,7 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     const isNew = asCopy || !workflowId;
     const id = asCopy ? opening.copyWorkflowId : projectId();
     // Stored before the answer, since the application may end before that.
-    setLastWorkflowId(id, store.getState().accountId);
+    library.setLastWorkflowId(id, store.getState().accountId);
     store.setState({ isSaving: true });
     try {
       const written = writeProject(document);

@@ -4,6 +4,10 @@ import type { DraftFolder } from './draft-keeper.ts';
 
 /** The functions of the library that projects need. */
 export interface ProjectLibrary extends DraftFolder {
+  /** The project that the account had open last. */
+  getLastWorkflowId(accountId?: string): Promise<string | undefined>;
+  setLastWorkflowId(workflowId: string, accountId?: string): unknown;
+  clearLastWorkflowId(accountId?: string): unknown;
   save(project: Record<string, unknown>): Promise<WorkflowSaveResult>;
   load(workflowId: string): Promise<Record<string, unknown>>;
   /** Loads the queue of a project that is about to open. */

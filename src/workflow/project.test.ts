@@ -7,12 +7,6 @@ import { createProject } from './project.ts';
 import type { ProjectLibrary } from './project-library.ts';
 import { createLibrary } from './testing.ts';
 
-const memory = new Map<string, string>();
-vi.stubGlobal('localStorage', {
-  getItem: (key: string) => memory.get(key) ?? null,
-  setItem: (key: string, value: string) => memory.set(key, value),
-});
-
 const slowToLoad = (library: ProjectLibrary): ProjectLibrary => ({
   ...library,
   load: (id) => later(800).then(() => library.load(id)),
@@ -34,7 +28,6 @@ const later = (ms: number) => new Promise((done) => setTimeout(done, ms));
 
 beforeEach(() => {
   vi.stubGlobal('window', new EventTarget());
-  memory.clear();
   vi.useFakeTimers();
   vi.spyOn(console, 'error').mockReturnValue();
   vi.spyOn(console, 'warn').mockReturnValue();
@@ -589,7 +582,7 @@ test('a deleted project makes room for a new canvas, and is forgotten', async ()
   // The nodes have to be deleted, so that their generations are cancelled.
   expect(cards[0]).toBe(id);
   expect(canvas.getState()).toMatchObject({ nodes: [], workflowId: undefined });
-  expect(memory.get('morlavex.session.memory.v1')).not.toContain(id);
+  expect(await library.getLastWorkflowId('ada')).toBeUndefined();
 });
 
 test('a save waits until a movement rests, but not for ever', async () => {
@@ -628,7 +621,7 @@ test('whether an account had a canvas is known once that is open, and not when i
   expect(project.store.getState().hadCanvas).toBe(false);
   expect((await arrive()).hadCanvas).toBe(true);
   expect((await arrive({ load: full })).hadCanvas).toBe(undefined);
-  memory.clear();
+  library.clearLastWorkflowId('ada');
   expect((await arrive({ load: full })).hadCanvas).toBe(undefined);
   expect((await arrive({ recent: full })).hadCanvas).toBe(undefined);
 });

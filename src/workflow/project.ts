@@ -1,7 +1,6 @@
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import type { Canvas } from '../document/store.ts';
 import { createAutosave } from './autosave.ts';
-import { clearLastWorkflowId, getLastWorkflowId } from './last-project.ts';
 import { createProjectOpener } from './open-project.ts';
 import { createVersionChoice } from './other-version.ts';
 import { writeProject } from './project-file.ts';
@@ -48,7 +47,9 @@ export function createProject(
       saves.enqueue(async () => {
         await library.remove(workflowId);
         const { accountId } = store.getState();
-        if (getLastWorkflowId(accountId) === workflowId) clearLastWorkflowId(accountId);
+        if ((await library.getLastWorkflowId(accountId)) === workflowId) {
+          library.clearLastWorkflowId(accountId);
+        }
         if (canvas.getState().workflowId !== workflowId) return;
         // Deleting the nodes cancels their generations. Closing the project would let them run on.
         canvas.edit({ kind: 'remove', ids: canvas.getState().nodes.map(({ id }) => id) });

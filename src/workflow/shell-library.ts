@@ -1,10 +1,12 @@
 import { ownerOfWork } from '../backend/kept-for-account.ts';
 import { loadQueue } from '../backend/queue-storage.ts';
 import { callShell } from '../backend/shell.ts';
+import { lastProjects } from './last-project.ts';
 import type { ProjectLibrary } from './project-library.ts';
 
 /** The library of the signed-in account, which the shell provides. */
 export const shellLibrary: ProjectLibrary = {
+  ...lastProjects,
   save: (workflow) => callShell('save-workflow', workflow),
   load: (workflowId) => callShell('get-workflow', { workflowId }),
   loadQueue,

@@ -8,7 +8,6 @@ import {
 } from '../document/document.ts';
 import { readDocument } from '../document/files/read-document.ts';
 import { draftOf, restoreDraft, revisionOf } from './draft.ts';
-import { setLastWorkflowId } from './last-project.ts';
 import type { OpenCanvas } from './open-canvas.ts';
 import { nodesOfNewerVersion } from './project-file.ts';
 import type { ProjectLibrary } from './project-library.ts';
@@ -105,7 +104,7 @@ export function createStoredProjects(
       }
       if (restored) await restore(restored.canvas);
       else if (draft?.changes.length) await library.discardDraft(workflowId);
-      setLastWorkflowId(workflowId, getState().accountId);
+      library.setLastWorkflowId(workflowId, getState().accountId);
     },
   };
 }

@@ -12,6 +12,16 @@ interface Stored {
   nodes: unknown[];
 }
 
+/** Remembers the last projects in memory. */
+export function createLastProjects() {
+  const last = new Map<string, string>();
+  return {
+    getLastWorkflowId: async (accountId = '') => last.get(accountId),
+    setLastWorkflowId: (workflowId: string, accountId = '') => last.set(accountId, workflowId),
+    clearLastWorkflowId: (accountId = '') => last.delete(accountId),
+  };
+}
+
 /**
  * A library in memory. Like the real one, it checks revisions, removes saved changes from drafts, and
  * doesn't save that a node is being generated.
@@ -42,6 +52,7 @@ export function createLibrary() {
   }
 
   const library: ProjectLibrary = {
+    ...createLastProjects(),
     async save(project) {
       const saved = await saveProject(project);
       const { id, revision } = saved;

@@ -65,11 +65,7 @@ export function createProjectWorld(folder: string, random: Random) {
     }),
     telemetry: createMessageTelemetry(),
   });
-  const memory = new Map<string, string>();
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => memory.get(key) ?? null,
-    setItem: (key: string, value: string) => memory.set(key, value),
-  });
+  const lastProjects = pageModule('workflow/testing.ts').then((page) => page.createLastProjects());
 
   const fileOf = (id: string) => join(workflowsDir, `${id}.json`);
   function textOf(id: string | undefined) {
@@ -143,7 +139,10 @@ export function createProjectWorld(folder: string, random: Random) {
     const { createProject } = await pageModule('workflow/project.ts');
     const { shellLibrary } = await pageModule('workflow/shell-library.ts');
     const canvas: Canvas = createCanvas();
-    const project: PageProject = createProject(canvas, shellLibrary);
+    const project: PageProject = createProject(canvas, {
+      ...shellLibrary,
+      ...(await lastProjects),
+    });
 
     const looks = () => looksOf({ ...canvas.getDocument() });
     let left: string | undefined;
