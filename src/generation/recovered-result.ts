@@ -48,8 +48,6 @@ export function recoverGeneration(
   const since = isLoading ? (node.generationStartTime ?? 0) : settledAt(node);
   const isOrder = trimKindOf(node) === undefined;
   if (isLoading && isOrder && awaitedJobId !== undefined && answer.status === 'none') {
-    // Another tab has made the node meanwhile, so there is nothing to generate again.
-    if (!wasSent && settledAt(node) > since) return stateWithoutRun(node);
     const run = { instanceId: node.id };
     return {
       ...stateWithoutRun(node),

@@ -1,18 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { Failure } from '../../shared/failure.ts';
 import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
-import { MAY_HAVE_BEEN_CHARGED } from '../../shared/services/paid-request.ts';
-import {
-  APART,
-  after,
-  keys,
-  openWindow,
-  SOUND,
-  START,
-  stopTime,
-  TOGETHER,
-  VIDEO,
-} from './testing.ts';
+import { APART, after, keys, openWindow, SOUND, START, stopTime, VIDEO } from './testing.ts';
 
 stopTime();
 
@@ -159,6 +148,19 @@ test('an order that still goes on is asked for whenever its project opens', asyn
   expect(node()?.status).toBe('loading');
 });
 
+test('a picture that was made here comes to the version of the project that is opened in place of this one', async () => {
+  const { canvas, document, recovery, press, answer, node, backendSays } = openWindow();
+  backendSays({ status: 'none' });
+  await recovery.resume();
+  await press();
+  await answer(0, { resultUrl: '/new.png' });
+  canvas.open(document, { workflowId: 'project', revision: 2 });
+  expect(node()?.resultUrl).toBeUndefined();
+  backendSays({ status: 'success', resultUrl: '/new.png', generationStartedAt: after(1) });
+  await recovery.resume();
+  expect(keys([node()?.resultUrl])).toEqual(['/new.png']);
+});
+
 test('what is answered while the project opens once more is asked for again', async () => {
   const { canvas, document, recovery, node, backendSays } = openWindow();
   backendSays({ status: 'error', errorMessage: 'The service is busy.', updatedAt: after(-5) });
@@ -242,59 +244,6 @@ test('what was about to be sent when the window closed is shown as sent, and goe
   expect(keys([node()?.resultUrl])).toEqual(['/new.png']);
 });
 
-test.each([
-  ['is being made elsewhere', { status: 'pending', generationStartedAt: after(5) }, 'loading'],
-  [
-    'was made elsewhere',
-    { status: 'success', resultUrl: '/new.png', generationStartedAt: after(5) },
-    'success',
-  ],
-  ['failed elsewhere', { status: 'error', generationStartedAt: after(5) }, undefined],
-  [
-    'was made before',
-    { status: 'success', resultUrl: '/old.png', generationStartedAt: after(-5) },
-    undefined,
-  ],
-  [
-    'was made elsewhere with other words',
-    { status: 'success', resultUrl: '/new.png', generationStartedAt: after(5), prompt: 'a hen' },
-    undefined,
-  ],
-  [
-    'was made in a copied project',
-    { status: 'success', resultUrl: '/other.png', createdAt: after(5) },
-    undefined,
-  ],
-] as const)(
-  'a queued node that %s is ordered only if nothing came of that',
-  async (_, answer, now) => {
-    const settledAt = { generationSettledAt: START.getTime() };
-    const { recovery, node, backendSays } = openWindow({ status: 'queued', ...settledAt });
-    backendSays({ prompt: 'a fox', model: TOGETHER, ...answer });
-    expect(await recovery.joinOtherRun('a', { isWanted: () => true })).toBe(now !== undefined);
-    expect(node()?.status).toBe(now ?? 'queued');
-  },
-);
-
-test('what another window has ordered, which only that one knows, is ordered again only when told so', async () => {
-  const { recovery, node, backendSays } = openWindow({ generationJobId: 'elsewhere' });
-  backendSays({ status: 'none' });
-  let isWanted = false;
-  const show = (jobId: string) =>
-    recovery.showOrderElsewhere('a', { jobId, isWanted: () => isWanted });
-  expect(await show('mine'), 'given up meanwhile').toBe(true);
-  expect(node()?.status).toBe('idle');
-  isWanted = true;
-  expect(await show('elsewhere')).toBe(false);
-  expect(await show('mine')).toBe(true);
-  expect(node()).toMatchObject({
-    status: 'error',
-    errorMessage: expect.stringContaining('Another window'),
-    generationJobId: 'elsewhere',
-  });
-  expect(await show('mine')).toBe(false);
-});
-
 test('what another window makes, which only that one knows, is not shown as unmade', async () => {
   const { recovery, node, backendSays } = openWindow({
     imageModel: 'morlavex-nano-banana-2',
@@ -306,46 +255,6 @@ test('what another window makes, which only that one knows, is not shown as unma
     status: 'error',
     errorMessage: expect.stringContaining('Another window has ordered this'),
   });
-});
-
-test('an order that may have been charged elsewhere is told before the next one is sent', async () => {
-  const { canvas, recovery, node, backendSays } = openWindow({ status: 'queued' });
-  const errorMessage = `The page was closed. ${MAY_HAVE_BEEN_CHARGED}`;
-  const order = { prompt: 'a fox', model: TOGETHER, generationStartedAt: after(1) };
-  backendSays({ status: 'error', errorMessage, ...order });
-  const job = { isWanted: () => true };
-  expect(await recovery.joinOtherRun('a', job)).toBe(true);
-  expect(node()).toMatchObject({ status: 'error', errorMessage });
-  canvas.changeWithoutUndo({ kind: 'patch', id: 'a', patch: { status: 'queued' } });
-  expect(await recovery.joinOtherRun('a', job)).toBe(false);
-});
-
-test('a window that joins the order of another leaves it to that one too', async () => {
-  const { recovery, node, backendSays } = openWindow({
-    status: 'queued',
-    generationJobId: 'theirs',
-  });
-  backendSays({
-    status: 'pending',
-    generationStartedAt: after(5),
-    prompt: 'a fox',
-    model: TOGETHER,
-  });
-  await recovery.joinOtherRun('a', { isWanted: () => true });
-  // Without the id in the project, the other window would take its order for cancelled.
-  expect(node()).toMatchObject({ status: 'loading', generationJobId: 'theirs' });
-});
-
-test('a clip that needs no prompt is not ordered while it is being made elsewhere', async () => {
-  const { recovery, node, backendSays } = openWindow({
-    ...VIDEO,
-    type: 'Video',
-    prompt: '',
-    status: 'queued',
-  });
-  backendSays({ status: 'pending', generationStartedAt: after(5), model: VIDEO.videoModel });
-  expect(await recovery.joinOtherRun('a', { isWanted: () => true })).toBe(true);
-  expect(node()?.status).toBe('loading');
 });
 
 test('what was sent is not sent again when the records are lost, and may have been charged', async () => {

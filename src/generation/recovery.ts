@@ -1,16 +1,12 @@
-import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
-import { getRequestedModelId } from '../../shared/models/model-settings.ts';
 import { pause } from '../../shared/pause.ts';
-import { MAY_HAVE_BEEN_CHARGED } from '../../shared/services/paid-request.ts';
 import { canRunNode, isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
-import { assemblePrompt } from '../document/inputs/prompt.ts';
-import { awaitedJobOf, recoverGeneration, restoreFailure } from './recovered-result.ts';
+import { awaitedJobOf, restoreFailure } from './recovered-result.ts';
 import { createStatusChecks, type StatusCheckDependencies } from './status-checks.ts';
 
 const ASK_EVERY = 10_000;
 
 const ORDERED_ELSEWHERE =
-  'Another window has ordered this, and its result has not come yet. It will appear here too. Generate again only to pay for another one.';
+  'Another window has ordered this, and its result has not come yet. Generate again only to pay for another one.';
 
 interface RecoveryDependencies extends StatusCheckDependencies {
   keepLiveStatuses(nodeIds: ReadonlySet<string>): void;
@@ -40,6 +36,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     isGenerationActive: (id) => resuming.has(id) || dependencies.isGenerationActive(id),
   });
   const askedAtOpening = new Set<string>();
+  const keyOf = (nodeId: string) => `${canvas.getState().workflowId}:${nodeId}`;
   let isWatching = false;
   let followed = '';
   let timer: ReturnType<typeof setInterval> | undefined;
@@ -52,10 +49,6 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     canvas.correctUnsaved([{ id: nodeId, patch }]);
   }
 
-  // Some clips are made without a prompt, and their orders are recorded without one.
-  const isSameOrder = (node: WorkflowNode, { prompt = '', model }: GenerationStatusResponse) =>
-    prompt === assemblePrompt(node, canvas.getNodeIndex()) && model === getRequestedModelId(node);
-
   const loadingNodeIds = () =>
     canvas
       .getState()
@@ -66,6 +59,8 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
     const ids = loadingNodeIds();
     if (ids.join() === followed) return;
     followed = ids.join();
+    // Another version of the project may be opened that lacks their results.
+    for (const id of ids) askedAtOpening.delete(keyOf(id));
     clearInterval(timer);
     // Queued nodes keep their status too, although they aren't checked here.
     const working = canvas.getState().nodes.filter(isNodeAtWork);
@@ -95,9 +90,8 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
         return patch ? { id: node.id, patch } : [];
       }),
     );
-    const keyOf = ({ id }: WorkflowNode) => `${workflowId}:${id}`;
     const unknown = nodes.filter(
-      (node) => canRunNode(node) && (awaitedJobOf(node) || !askedAtOpening.has(keyOf(node))),
+      (node) => canRunNode(node) && (awaitedJobOf(node) || !askedAtOpening.has(keyOf(node.id))),
     );
     let left = unknown.filter(({ status }) => status !== 'loading').map(({ id }) => id);
     for (;;) {
@@ -108,7 +102,7 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
       if (left.length === 0) break;
       await pause(ASK_EVERY);
     }
-    for (const node of unknown) askedAtOpening.add(keyOf(node));
+    for (const node of unknown) askedAtOpening.add(keyOf(node.id));
   }
 
   return {
@@ -145,57 +139,6 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
       }
       if (mayBeSent) checkAll([nodeId]);
       else showAsSent();
-      return true;
-    },
-
-    /**
-     * Shows that another window has ordered the node, if only that one knows the order, as a browser does
-     * with the models of the Morlavex account. Returns false if there is no such order, or if the person
-     * was told and wants another, so that the caller has to order one.
-     */
-    async showOrderElsewhere(nodeId: string, { jobId, isWanted }: ResumedJob) {
-      const { workflowId } = canvas.getState();
-      const awaited = canvas.getNode(nodeId)?.generationJobId;
-      if (!workflowId || !awaited || awaited === jobId || told.has(awaited)) return false;
-      const answer = await getStatus(nodeId, workflowId, awaited).catch(() => undefined);
-      if (!isWanted()) return true;
-      const node = canvas.getNode(nodeId);
-      if (answer?.status !== 'none' || node?.generationJobId !== awaited) return false;
-      tellOfOrderElsewhere(nodeId, awaited);
-      return true;
-    },
-
-    /**
-     * Gives a queued node the generation that another tab or program has started for it since this
-     * window last heard of the node, if it has the same prompt and model. Returns false if there is
-     * none, so that the caller has to order one.
-     */
-    async joinOtherRun(nodeId: string, { isWanted }: { isWanted(): boolean }) {
-      const { workflowId } = canvas.getState();
-      const ask = async (jobId?: string) =>
-        workflowId ? getStatus(nodeId, workflowId, jobId).catch(() => undefined) : undefined;
-      // The project may contain the id of the order. The node keeps it, since the other tab would no
-      // longer wait for its own order otherwise.
-      const awaited = canvas.getNode(nodeId)?.generationJobId;
-      const running = awaited ? await ask(awaited) : undefined;
-      const jobId = running?.status === 'pending' ? awaited : undefined;
-      const answer = jobId ? running : await ask();
-      const node = canvas.getNode(nodeId);
-      if (!isWanted() || node?.status !== 'queued') return true;
-      // A result without a start is only known from its file, which may belong to a copied project.
-      if (!answer?.generationStartedAt || !isSameOrder(node, answer)) return false;
-      const patch = recoverGeneration(node, answer, jobId);
-      const order = `${nodeId} ${answer.generationStartedAt}`;
-      if (patch?.errorMessage?.includes(MAY_HAVE_BEEN_CHARGED) && !told.has(order)) {
-        // The person has closed the other tab too early, and should know that before paying again.
-        told.add(order);
-        updateNode(nodeId, patch);
-        return true;
-      }
-      if (!patch || (patch.status !== 'loading' && !patch.resultUrl)) return false;
-      if (patch.status === 'loading') canvas.correctUnsaved([{ id: nodeId, patch }]);
-      else updateNode(nodeId, (state) => ({ ...recoverGeneration(state, answer) }));
-      if (patch.resultUrl) dependencies.onResults(nodeId);
       return true;
     },
 

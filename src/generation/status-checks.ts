@@ -103,7 +103,7 @@ export function createStatusChecks(dependencies: StatusChecksParts) {
     // A node that was queued again takes the result of its last run, and stays in the queue.
     const isQueued = node.status === 'queued';
     if (patch?.status === 'loading') {
-      // Who ordered it has saved that. Saving it here too would be a conflict between two tabs.
+      // Who ordered it has saved that. Saving it here, too, would be a conflict with the other window.
       if (!isQueued) canvas.correctUnsaved([{ id: node.id, patch }]);
     } else if (patch && (!isQueued || patch.resultUrl)) {
       dependencies.updateNode(node.id, (state) => ({

@@ -105,8 +105,6 @@ export const generationQueue = createQueue(
         job.requireSamePrompt();
         nodes = canvas.getNodeIndex();
       }
-      if (await recovery.joinOtherRun(nodeId, job)) return;
-      if (await recovery.showOrderElsewhere(nodeId, job)) return;
       await runner.handleGenerate(nodeId, { ...job, nodes });
     },
     handleCancelGeneration: runner.handleCancelGeneration,
