@@ -101,9 +101,9 @@ export type TakeVerdict = (typeof TAKE_VERDICTS)[number];
 
 /**
  * The message brings a document, which can hold a stranger's orders; it declines a generation; or it asks for
- * a change, and not for the same again.
+ * something else than the same again.
  */
-export type MessageDoubt = 'document' | 'declined' | 'change';
+export type MessageDoubt = 'document' | 'declined' | 'other';
 
 export interface AgentToolCall {
   toolCallId: string;

@@ -216,7 +216,7 @@ test('what the message may not want is put off once after other changes: another
   expect(await answer(3, 'deleteNodes', deletion)).toMatchObject({ ok: true });
 });
 
-test('a finished card is not paid again as it is where the message asks for a change', async () => {
+test('a finished card is not paid again as it is where the message asks for something else', async () => {
   const { tools, here, provider } = await openWithAnswers(finished('owl'));
   const call = (step: number, doubt?: MessageDoubt) => ({
     toolCallId: `${step}`,
@@ -225,9 +225,9 @@ test('a finished card is not paid again as it is where the message asks for a ch
     step,
     doubt,
   });
-  expect(await tools.executeToolCall(call(1, 'change'), here())).toMatchObject({ ok: false });
+  expect(await tools.executeToolCall(call(1, 'other'), here())).toMatchObject({ ok: false });
   expect(provider.jobs.size).toBe(0);
-  expect(tools.reviewCall(call(2, 'change'), here().runId).isRepeated).toBe(true);
+  expect(tools.reviewCall(call(2, 'other'), here().runId).isRepeated).toBe(true);
 });
 
 test('a node keeps its model unless the person asks for another one', async () => {

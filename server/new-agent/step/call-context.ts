@@ -33,13 +33,16 @@ export function describeContext(
 const hasDocument = ({ attachments }: ConversationOfRun) =>
   attachments.some((attachment) => mediumOf(attachment) === 'document');
 
-/** Some models order a finished card before they change it, and pay for the same again. */
-const ASKS_FOR_CHANGE = /\b(?:add|put|insert)\b/i;
+/**
+ * Some models order a finished card before they change it, or when they are only asked about it, and pay for
+ * the same again.
+ */
+const WANTS_SOMETHING_ELSE = /\b(?:add|put|insert)\b|^(?:what|which)\b[^.!?]*\?\s*$/i;
 
 function findDoubt(run: ConversationOfRun): MessageDoubt | undefined {
   if (hasDocument(run)) return 'document';
   if (parseExecutionIntent(run.message) === 'setup_only') return 'declined';
-  return ASKS_FOR_CHANGE.test(run.message) ? 'change' : undefined;
+  return WANTS_SOMETHING_ELSE.test(run.message) ? 'other' : undefined;
 }
 
 const findAttachedPictures = ({ attachments }: ConversationOfRun) =>
