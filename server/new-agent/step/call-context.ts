@@ -42,7 +42,8 @@ const WANTS_SOMETHING_ELSE = /\b(?:add|put|insert)\b|^(?:what|which)\b[^.!?]*\?\
 function findDoubt(run: ConversationOfRun): MessageDoubt | undefined {
   if (hasDocument(run)) return 'document';
   if (parseExecutionIntent(run.message) === 'setup_only') return 'declined';
-  return WANTS_SOMETHING_ELSE.test(run.message) ? 'other' : undefined;
+  const isAgain = /\bagain\b/i.test(run.message);
+  return !isAgain && WANTS_SOMETHING_ELSE.test(run.message) ? 'other' : undefined;
 }
 
 const findAttachedPictures = ({ attachments }: ConversationOfRun) =>

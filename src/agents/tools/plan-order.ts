@@ -144,7 +144,7 @@ export function createOrderPlanner(
     const again = left.filter(
       (node) =>
         (!isAllowed && isOrderedAgain(record, node, nodes)) ||
-        (origin.doubt === 'other' && finished.includes(node)),
+        (origin.doubt === 'other' && !hasChanged(record) && finished.includes(node)),
     );
     // The agent is told first. Only if it then orders them by themselves does it mean another take.
     const isRepeated = again.length > 0 && again.length === left.length && again.every(wasTold);
