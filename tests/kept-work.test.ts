@@ -75,6 +75,11 @@ test('the project that was opened last is open again, even if the power fails at
   await window.getByTestId('topbar-projects').click();
   await window.getByTestId('project-row').last().getByRole('button').first().click();
   await expectPrompt('A fox in the snow');
+  // A browser that ends by itself would still write down what it remembers.
+  const browser = childrenOf(running.application.process.pid).find(
+    ({ command }) => command.includes('--remote-debugging') && !command.includes('--type='),
+  );
+  process.kill(browser?.pid as number, 'SIGKILL');
   await killAndStart();
   await expectPrompt('A fox in the snow');
 });
