@@ -41,6 +41,7 @@ test.each([
 test.each([
   [{ title: 'Lantern lake', prompt: 'x', type: 'Image' }, 'Lantern lake'],
   [{ title: 'A red fox', prompt: 'A red fox', type: 'Image' }, 'Red fox'],
+  [{ title: 'Image', prompt: 'A red fox', type: 'Image' }, 'Red fox'],
   [{ settings: { prompt: 'A red fox' }, type: 'Image' }, 'Red fox'],
   [{ type: 'Image' }, 'Image'],
   [undefined, 'Untitled'],

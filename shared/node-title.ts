@@ -107,8 +107,13 @@ export function deriveShortNodeTitle(
   );
 }
 
+/** The node's title, unless it only says the type, as "Image" from the node library does. */
+export const ownTitleOf = <Title>({ title, type }: { title?: Title; type?: unknown }) =>
+  title === type ? undefined : title;
+
 export function createNodeDisplayTitle(node: unknown): string {
   const { title, prompt, type, settings } = fieldsOf(node);
   const chosen = fieldsOf(settings);
-  return deriveShortNodeTitle(title || chosen.title, prompt || chosen.prompt, type);
+  const own = ownTitleOf({ title, type }) || chosen.title;
+  return deriveShortNodeTitle(own, prompt || chosen.prompt, type);
 }

@@ -40,7 +40,8 @@ test('a trim is saved under the name of its source', () => {
     return createConnectedNode('Video Trim', clip, { side: 'right' }, viewport).node;
   };
   expect(nameOf({ title: 'Harbour', prompt: 'Boats' })).toMatchObject({ title: 'Harbour' });
-  expect(nameOf({ prompt: 'Boats' })).toMatchObject({ title: undefined, prompt: 'Boats' });
+  for (const title of [undefined, 'Video'])
+    expect(nameOf({ title, prompt: 'Boats' })).toMatchObject({ title: undefined, prompt: 'Boats' });
 });
 
 test.each([

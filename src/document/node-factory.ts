@@ -1,3 +1,4 @@
+import { ownTitleOf } from '../../shared/node-title.ts';
 import type { NodePatch, NodeType, Viewport, WorkflowNode } from '../../shared/workflow-node.ts';
 import { startWithModel, startWithUsualModel } from '../models/start-model.ts';
 import { createNodeId } from './node-id.ts';
@@ -100,7 +101,9 @@ export const besideSource = (node: WorkflowNode, source: WorkflowNode, isFed: bo
 });
 
 /** A trim is named after its source, also when it is saved as a file. */
-function wordsOfTrim(type: NodeType, { title, prompt }: WorkflowNode): NodePatch {
+function wordsOfTrim(type: NodeType, source: WorkflowNode): NodePatch {
+  const title = ownTitleOf(source);
+  const { prompt } = source;
   if (type === 'Video Trim') return { title, prompt: prompt || title || '' };
   if (type !== 'Audio Trim') return {};
   return { title: title || prompt || 'Audio', prompt: prompt || title || 'Audio' };

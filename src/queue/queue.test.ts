@@ -49,13 +49,6 @@ test('each of several nodes is ordered and listed with the words that it had, wh
   expect(queue.store.getState().jobs.map(({ record }) => record?.prompt)).toEqual(['a', 'b']);
 });
 
-test('a clip that is only called "Video", as in the node library, is listed by its words', async () => {
-  const clip = makeNode('clip', 'Video', { title: 'Video', prompt: 'Rain on a roof' });
-  const { queue } = await openWindow([clip]);
-  queue.triggerQueue({ targetNodeIds: ['clip'] });
-  expect(queue.store.getState().jobs[0]?.record?.title).toBe('Rain on a roof');
-});
-
 test('what waits is made from the text and the picture that it had, whatever the inputs show by then', async () => {
   const { queue, provider, canvas } = await openWindow([
     makeNode('text', 'Text', { prompt: 'A fox' }),

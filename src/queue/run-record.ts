@@ -35,12 +35,7 @@ export function describeRun(node: WorkflowNode, nodes: NodeIndex): RunRecord {
 }
 
 const describe = (node: WorkflowNode, words: string): RunRecord => ({
-  // "Video", as the node library calls each clip, says less than the prompt.
-  title: createNodeDisplayTitle({
-    ...node,
-    title: node.title === node.type ? '' : node.title,
-    prompt: words,
-  }),
+  title: createNodeDisplayTitle({ ...node, prompt: words }),
   prompt: node.prompt,
   model: findCatalogModel(getNodeModelId(node))?.name,
   ordered: node.type === 'Image' && node.variationCount !== 1 ? node.variationCount : undefined,

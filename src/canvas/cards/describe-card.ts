@@ -1,4 +1,5 @@
 import { cutText } from '../../../shared/cut-text.ts';
+import { ownTitleOf } from '../../../shared/node-title.ts';
 import type { WorkflowGroup, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { trimKindOf } from '../../document/inputs/trim-source.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
@@ -28,7 +29,7 @@ export function describeCard(node: WorkflowNode, isLost = false) {
     const { index = 0, count = 1 } = getShownSlot(node) ?? {};
     const place = count > 1 ? `Result ${index + 1} of ${count}` : '';
     const reason = node.status === 'error' ? asPart(describeError(node)) : '';
-    const kind = node.title && node.title !== node.type ? node.type : '';
+    const kind = ownTitleOf(node) ? node.type : '';
     const content = beginningOf(contentOf(node)) || (state ? '' : 'Empty');
     const words = content === node.title ? '' : content;
     text = [kind, state, reason, place, words, 'Enter to edit']

@@ -41,6 +41,13 @@ test.each<[string, NodeType, Partial<WorkflowNode>, boolean, string[]]>([
     true,
     ['video_id_1.mp4', 'video_id_2.mp4'],
   ],
+  [
+    'a picture that is only called "Image"',
+    'Image',
+    { title: 'Image', prompt: 'Fox', resultUrl: '/a.png' },
+    false,
+    ['Fox_id.png'],
+  ],
   ['a sound', 'Audio', { prompt: 'Rain', resultUrl: '/rain.mp3' }, true, ['Rain_id.mp3']],
   ['nothing', 'Image', {}, true, []],
 ])('a download holds %s', (_what, type, fields, all, names) => {

@@ -4,6 +4,7 @@ import {
   formatOfMimeType,
   type MediaKind,
 } from '../../../shared/media-types.ts';
+import { ownTitleOf } from '../../../shared/node-title.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
 import {
   isAudioNodeType,
@@ -43,7 +44,7 @@ const kindOf = (node: WorkflowNode): MediaKind =>
 /** The files to save for a node: the result that it shows or, with `all`, every one of its pictures. */
 export function getNodeDownloadItems(node: WorkflowNode, all: boolean): DownloadItem[] {
   const kind = kindOf(node);
-  const name = node.title || node.prompt || node.type.toLowerCase();
+  const name = ownTitleOf(node) || node.prompt || node.type.toLowerCase();
   const base = cleanName(
     isUploadedMediaNode(node) ? getUploadedAssetDisplayName(name) : name,
     kind,

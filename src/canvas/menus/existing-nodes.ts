@@ -1,5 +1,5 @@
 import { Cable, Unplug } from 'lucide-react';
-import { titleFromPrompt } from '../../../shared/node-title.ts';
+import { ownTitleOf, titleFromPrompt } from '../../../shared/node-title.ts';
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import type { ActionContext } from '../actions/action.ts';
@@ -12,7 +12,7 @@ import type { ActionEntry, Submenu } from './menu-entry.ts';
 export function existingNodes({ nodeIds, side = 'right' }: ActionContext): readonly Submenu[] {
   const others = readingOrder(canvas.getState().nodes).filter((id) => !nodeIds.includes(id));
   const entries = canvas.getNodes(others).flatMap(({ id, title, prompt, type }): ActionEntry[] => {
-    const name = title || titleFromPrompt(prompt) || type;
+    const name = ownTitleOf({ title, type }) || titleFromPrompt(prompt) || type;
     const connections = findConnections(nodeIds, side, id);
     if (connections.length > 0) {
       const run = () => connections.forEach(removeConnection);

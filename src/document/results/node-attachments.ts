@@ -1,4 +1,5 @@
 import { cutText } from '../../../shared/cut-text.ts';
+import { ownTitleOf } from '../../../shared/node-title.ts';
 import {
   isAudioNodeType,
   isImageLikeNode,
@@ -139,8 +140,8 @@ function buildNodeAttachment(node: WorkflowNode, mode: OutputMode): NodeAttachme
   };
 }
 
-const nameOf = ({ title = '' }: WorkflowNode, prompt: string, mediaType: string) =>
-  title.trim() || cutText(prompt, NAME_LENGTH) || `${mediaType} node`;
+const nameOf = (node: WorkflowNode, prompt: string, mediaType: string) =>
+  ownTitleOf(node)?.trim() || cutText(prompt, NAME_LENGTH) || `${mediaType} node`;
 
 const describe = (...parts: readonly (string | false)[]) =>
   cutText(parts.filter(Boolean).join(' | '), DESCRIPTION_LENGTH);
