@@ -127,10 +127,10 @@ export function chooseModel(
   // Whoever chooses the model that has taken the place of another keeps what it shows.
   const start = modelId === getNodeModelId(node) ? { ...remembered, ...node } : remembered;
   const { unchosen = [], added = [] } = before.choice ?? {};
-  const reset = resetOtherMeaning(before, modelId);
+  const usual = getUsualResolution(before, modelId);
   const isNew = (name: SettingOf) =>
-    before[name] === undefined || added.includes(name) || name in reset;
-  const first = { ...reset, ...start };
+    before[name] === undefined || added.includes(name) || name in usual;
+  const first = { ...usual, ...start };
   const names = SETTING_NAMES.filter((name) => isNew(name) && first[name] !== undefined);
   const chosen = {
     ...before,
@@ -149,23 +149,21 @@ export function chooseModel(
 
 /** The change to another model, with all settings that it supports. */
 export function giveModel(node: GeneratingNode, modelId: string, inputCount: number): NodePatch {
-  const settings = { ...pickModelSettings(node), ...resetOtherMeaning(node, modelId) };
+  const settings = { ...pickModelSettings(node), ...getUsualResolution(node, modelId) };
   return node.type === 'Video'
     ? { videoModel: modelId, ...settingsForVideoModel(modelId, settings) }
     : { imageModel: modelId, ...settingsForImageModel(modelId, inputCount, settings) };
 }
 
 /**
- * The first resolution of another model, if it calls something else by the name of the present one, which
- * nobody has chosen: GPT Image 2 would draw carelessly in what is a common size elsewhere.
+ * The usual resolution, if nobody has chosen one for the node. It is the model's first where the usual name
+ * means something else: GPT Image 2 would draw carelessly.
  */
-function resetOtherMeaning(node: GeneratingNode, modelId: string): ModelSettings {
-  const { resolution, choice } = node;
-  if (!resolution || !choice?.unchosen?.includes('resolution')) return {};
-  const [before, now] = [getNodeModelId(node), modelId].map((id) =>
-    labelOfResolution(id, resolution),
-  );
-  return before === now ? {} : { resolution: getFirstSettings(modelId).resolution };
+function getUsualResolution({ type, choice }: GeneratingNode, modelId: string): ModelSettings {
+  if (!choice?.unchosen?.includes('resolution')) return {};
+  const usual = type === 'Video' ? '720p' : '1K';
+  const isMeant = labelOfResolution(modelId, usual) === usual;
+  return { resolution: isMeant ? usual : getFirstSettings(modelId).resolution };
 }
 
 /**

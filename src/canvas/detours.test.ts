@@ -454,6 +454,17 @@ test.each([
   },
 );
 
+test('a size that the last model brought is not for the next one', () => {
+  addCard('Image');
+  chooseModel('card', 'fal-seedream-5-lite');
+  addCard('Image');
+  expect(card().resolution).toBe('2K');
+  chooseModel('card', 'fal-nano-banana-2');
+  expect(card().resolution).toBe('1K');
+  addCard('Image');
+  expect(orderOf(card())).toMatchObject({ modelId: 'fal-nano-banana-2', resolution: '1K' });
+});
+
 test('the model and the shape that an assistant or a recipe gives a card are not for the next one', () => {
   addCard('Image');
   chooseModel('card', 'fal-nano-banana-2');
