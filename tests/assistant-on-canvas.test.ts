@@ -265,6 +265,16 @@ test('however much is asked at once, the assistant can be stopped', async () => 
 
 test('from a panel one takes back what was done on the canvas, and deletes nothing there', async () => {
   const conversation = running.application.window.getByRole('log');
+  // The field of the message keeps the cursor. Only where something was written, that is taken back first.
+  for (const place of [conversation, find('new-agent-prompt-input')]) {
+    await place.press('Control+z');
+    await card('words').waitFor();
+    await place.press('Control+Shift+Z');
+    await card('words').waitFor({ state: 'detached' });
+  }
+  await press('x');
+  await press('Control+z');
+  await card('words').waitFor({ state: 'detached' });
   await conversation.press('Control+z');
   await card('words').waitFor();
   await card('lake').click({ position: corner });

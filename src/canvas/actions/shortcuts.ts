@@ -77,9 +77,9 @@ const notePress = ({ target }: PointerEvent) => {
 };
 
 /**
- * Takes back what was written in the focused text of a card or a panel. Answers whether the canvas has to do it: where
- * nothing was written in a card, or where its model or a setting was chosen last, which leaves the cursor in the text.
- * Whoever has pressed the text since means that.
+ * Takes back what was written in the focused text. Answers whether the canvas has to do it: where nothing was written,
+ * or where the model or a setting of its card was chosen last, which leaves the cursor in the text. Whoever has pressed
+ * the text since means that.
  */
 function isLeftByText(event: KeyboardEvent, action: CanvasAction) {
   const { activeElement } = document;
@@ -88,7 +88,7 @@ function isLeftByText(event: KeyboardEvent, action: CanvasAction) {
   const direction = action === canvasActions.undo ? 'past' : 'future';
   const id = cardIdOf(activeElement);
   if (id && !activeElement?.contains(lastPressed) && changesChoice(direction, id)) return true;
-  return !travelInField(activeElement, direction) && id !== undefined;
+  return !travelInField(activeElement, direction);
 }
 
 /** Listens for shortcuts before any other element does. Returns the function that stops listening. */
