@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { beforeAll, expect, test } from 'vitest';
 import { keepConversation } from './fixtures/keep-conversation.ts';
+import { askShell } from './kit/ask-shell.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openProject } from './kit/open-project.ts';
 import { runApplication } from './kit/run-application.ts';
@@ -74,6 +75,16 @@ test('copied words keep their lists and tables, and leave the colors of the wind
     expect(html).toMatch(copied);
     expect(html).not.toMatch(/style=|class=/);
   }
+});
+
+test('the copy button of an answer gives its text, and the formatted words to whoever takes them', async () => {
+  await log().locator('[data-role=assistant]').last().hover();
+  await find('agent-copy-message').last().click();
+  await log().getByText('Copied', { exact: true }).waitFor();
+  const { text, html } = await askShell(running.application.window, 'read-clipboard');
+  expect(text).toContain('## A paper boat');
+  expect(html).toMatch(/<h2[^>]*>A paper boat<.*<ol.*<table/s);
+  expect(html).not.toMatch(/style=|class=|\*\*/);
 });
 
 /** Where the question stands in each frame, and whether the answer still has room below it. */

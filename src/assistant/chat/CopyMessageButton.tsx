@@ -1,5 +1,6 @@
 import { Check, Copy } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { type RefObject, useEffect, useState } from 'react';
+import { formattedTextOf } from '../../canvas/clipboard/copy-marked-text.ts';
 import { copyTextToClipboard } from '../../ui/copy-text-to-clipboard.ts';
 import styles from './message.module.css';
 
@@ -11,7 +12,13 @@ const faces = {
   failed: { label: 'Copy failed', note: 'Copy failed' },
 };
 
-export function CopyMessageButton({ text }: { text: string }) {
+interface CopyMessageButtonProps {
+  text: string;
+  /** The element that shows the text with its formats, if it has some. */
+  formatted?: RefObject<HTMLElement | null>;
+}
+
+export function CopyMessageButton({ text, formatted }: CopyMessageButtonProps) {
   const [{ state, at }, setResult] = useState({ state: 'idle' as keyof typeof faces, at: 0 });
   // biome-ignore lint/correctness/useExhaustiveDependencies: each press starts the wait anew.
   useEffect(() => {
@@ -29,7 +36,9 @@ export function CopyMessageButton({ text }: { text: string }) {
       data-testid="agent-copy-message"
       onClick={async () => {
         if (!text) return;
-        const done = await copyTextToClipboard(text).then(
+        const shown = document.createRange();
+        if (formatted?.current) shown.selectNodeContents(formatted.current);
+        const done = await copyTextToClipboard(text, formattedTextOf(shown)).then(
           () => 'copied' as const,
           () => 'failed' as const,
         );

@@ -24,7 +24,7 @@ export function AssistantMessage({
       <time dateTime={timestamp}>{timeOfDay(timestamp)}</time>
       {text && (
         <span data-testid="agent-message-actions" style={{ display: 'contents' }}>
-          <CopyMessageButton text={text} />
+          <CopyMessageButton text={text} formatted={answer} />
           {!isStreaming && <MessageFeedbackButtons messageId={id} chatId={chatId} runId={runId} />}
         </span>
       )}

@@ -2,17 +2,23 @@ import { isTextEntryTarget } from '../../ui/key-target.ts';
 
 const FORMATS = 'strong, em, del, code, a, h1, h2, h3, h4, h5, h6, ul, ol, table, thead, tbody, tr';
 
-/**
- * Copies the text that is marked on the page, with its bold words, lists and tables. The browser would add the
- * window's light letters and dark ground, which a letter or a document would show.
- */
+/** Copies the text that is marked on the page, with its bold words, lists and tables. */
 export function copyMarkedText(event: ClipboardEvent) {
   const marked = document.getSelection();
   if (!marked || !event.clipboardData || isTextEntryTarget(document.activeElement)) return;
   event.preventDefault();
   event.clipboardData.setData('text/plain', marked.toString());
+  const html = formattedTextOf(marked.getRangeAt(0));
+  if (html) event.clipboardData.setData('text/html', html);
+}
+
+/**
+ * The text of a range as HTML, for letters and documents. The browser's own copy would bring the window's light letters
+ * and dark ground. Undefined without formats, where the plain text says it all, line breaks included.
+ */
+export function formattedTextOf(range: Range) {
   const copy = document.createElement('div');
-  copy.append(formattedCopyOf(marked.getRangeAt(0)));
+  copy.append(formattedCopyOf(range));
   // Icons, buttons, and the drawn form of formulas, which stand there a second time for screen readers.
   for (const unread of copy.querySelectorAll('button, [aria-hidden="true"], annotation')) {
     unread.remove();
@@ -21,8 +27,7 @@ export function copyMarkedText(event: ClipboardEvent) {
     element.removeAttribute('class');
     element.removeAttribute('style');
   }
-  // Without formats the plain text says it all, line breaks included.
-  if (copy.querySelector(FORMATS)) event.clipboardData.setData('text/html', copy.innerHTML);
+  return copy.querySelector(FORMATS) ? copy.innerHTML : undefined;
 }
 
 /** The marked nodes, in the list, the table or the bold words of which they are a part. */
