@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { Failure } from '../../shared/failure.ts';
 import { makeNode } from '../../tests/kit/make-node.ts';
+import { forgetAccount } from '../backend/kept-for-account.ts';
 import { createCanvas } from '../document/store.ts';
 import { createProject } from '../workflow/project.ts';
 import { createLibrary } from '../workflow/testing.ts';
@@ -15,6 +16,7 @@ const memory = new Map<string, string>();
 const storage = {
   getItem: (key: string) => memory.get(key) ?? null,
   setItem: (key: string, value: string) => void memory.set(key, value),
+  removeItem: (key: string) => void memory.delete(key),
 };
 vi.stubGlobal('localStorage', storage);
 
@@ -225,6 +227,14 @@ test('a lesson goes on after a restart of the application, and anew when its can
   await second.guide.startTutorial();
   expect(second.canvas.getState().title).toBe('Quickstart · Hummingbird 2');
   expect(second.progress()).toMatchObject({ currentStepId: steps[0], restartCount: 1 });
+});
+
+test('a closed welcome stays closed after a restart, until the account signs out', async () => {
+  const isDismissed = async () => (await openWindow()).guide.store.getState().isWelcomeDismissed;
+  (await openWindow()).guide.dismissWelcome();
+  expect(await isDismissed()).toBe(true);
+  forgetAccount();
+  expect(await isDismissed()).toBe(false);
 });
 
 test('a second tab that only hears of the account takes nothing from the lesson in the first', async () => {

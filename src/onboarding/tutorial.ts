@@ -1,7 +1,7 @@
 import { createPracticeCanvas, type PracticeDependencies } from './practice-canvas.ts';
 import { createLessonProgress, type ProgressDependencies } from './progress/lesson-progress.ts';
 import type { TutorialRecord } from './progress/tutorial-record.ts';
-import { createTutorialStore } from './progress/tutorial-store.ts';
+import { createTutorialStore, WELCOME_DISMISSED } from './progress/tutorial-store.ts';
 import type { TutorialStepId } from './quickstart.ts';
 
 export type TutorialGuide = ReturnType<typeof createTutorialGuide>;
@@ -24,6 +24,9 @@ export function createTutorialGuide(dependencies: ProgressDependencies & Practic
 
     reviewStep: (reviewedStepId: TutorialStepId | undefined) => store.setState({ reviewedStepId }),
 
-    dismissWelcome: () => store.setState({ isWelcomeDismissed: true }),
+    dismissWelcome() {
+      store.setState({ isWelcomeDismissed: true });
+      dependencies.storage.setItem(WELCOME_DISMISSED, 'true');
+    },
   };
 }

@@ -16,7 +16,12 @@ import {
   reduceTutorialState,
   type TutorialAction,
 } from './tutorial-state.ts';
-import { now, type TrackTutorial, type TutorialStore } from './tutorial-store.ts';
+import {
+  now,
+  type TrackTutorial,
+  type TutorialStore,
+  WELCOME_DISMISSED,
+} from './tutorial-store.ts';
 
 export interface ProgressDependencies {
   storage: RecordStorage;
@@ -129,7 +134,7 @@ export function createLessonProgress(
           practiceId: (isPracticeKnown && record.tutorialWorkflowId) || undefined,
           error: undefined,
           reviewedStepId: undefined,
-          isWelcomeDismissed: false,
+          isWelcomeDismissed: storage.getItem(WELCOME_DISMISSED) !== null,
         }),
       });
       store(accountId, record);

@@ -13,6 +13,9 @@ export type TutorialEvent =
 export type TutorialPlace = TutorialStepId | 'welcome' | 'blank_canvas';
 export type TrackTutorial = (event: TutorialEvent, place: TutorialPlace | '') => void;
 
+/** Stored once the account has closed the welcome, until it signs out. */
+export const WELCOME_DISMISSED = 'morlavex.welcome-dismissed.v1';
+
 /** The state of the tutorial in this window. */
 export interface TutorialStoreState {
   accountId: string | undefined;
