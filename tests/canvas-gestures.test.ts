@@ -244,12 +244,12 @@ test('undo that has to wait does nothing, and its menu says why', async () => {
 });
 
 test.each([
-  { selected: 'source', seen: 'above' },
-  // Selected cards lie on top.
-  { selected: 'below', seen: 'below' },
+  { selected: 'source', seen: 'above', y: 200 },
+  // Selected cards lie on top. Pressed at the same place, the connector would count as pressed twice.
+  { selected: 'below', seen: 'below', y: 220 },
 ])('with $selected selected, a line goes to the card that is seen where it ends', async (given) => {
   await opened.add(
-    makeNode('source', 'Image', { x: 100, y: 200 }),
+    makeNode('source', 'Image', { x: 100, y: given.y }),
     makeNode('below', 'Image', { x: 700, y: 200 }),
     makeNode('above', 'Image', { x: 800, y: 250 }),
   );
