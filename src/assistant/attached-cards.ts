@@ -1,14 +1,12 @@
 import type { AgentRunAttachment } from '../../shared/agent/run.ts';
+import { fieldsOf, listOf } from '../../shared/fields.ts';
 import { toLibraryUrl } from '../../shared/library-url.ts';
 import { getUploadedAssetDisplayName } from '../../shared/uploaded-asset-name.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import type { CallTarget } from '../agents/canvas-tools.ts';
 import type { ToolWish } from '../agents/tools/read-operation.ts';
-import { middleOfView } from '../canvas/surface/surface-element.ts';
-import { besideSource } from '../document/node-factory.ts';
-import { toCanvas } from '../document/places/points.ts';
+import { inRowsInSight, stackedBeside } from '../canvas/uploads/arrangements.ts';
 import { canvas } from '../document/store.ts';
-import { stackNodesAvoidingOverlaps } from '../document/transactions/placement.ts';
 import { createUploadedNode } from '../generation/uploaded-nodes.ts';
 
 /**
@@ -31,15 +29,19 @@ export async function placeUsedAttachments(
   );
   const cards = await Promise.all([...used.values()].map(createCard));
   const added = cards.flatMap((card) => card ?? []);
-  const { nodes, openings, viewport } = canvas.getState();
-  const [first] = added;
-  if (!first || openings !== target.openings) return [];
+  const { nodes, openings } = canvas.getState();
+  if (added.length === 0 || openings !== target.openings) return [];
   const user = nodes.find(({ id }) => isNamed(id)) ?? canvas.getNode(latestIds[0] ?? '');
-  const corner = user ? besideSource(first, user, false) : toCanvas(middleOfView(), viewport);
-  const placed = stackNodesAvoidingOverlaps(added, corner, nodes);
+  // Inputs of one card stand beside it. Those of several stand in a row, with room for what is made from each.
+  const arrange = user && countTargets(input) === 1 ? stackedBeside(user) : inRowsInSight();
+  const placed = arrange(added);
   canvas.editForAgent([{ kind: 'add', nodes: placed }]);
   return placed.map(({ id }) => id);
 }
+
+const countTargets = (input: unknown) =>
+  new Set(listOf(fieldsOf(input).connections).map((one) => JSON.stringify(fieldsOf(one).target)))
+    .size;
 
 async function createCard(attachment: AgentRunAttachment): Promise<WorkflowNode | undefined> {
   const { id, previewKind, imageUrls, videoUrl, audioUrl, name, mediaType } = attachment;

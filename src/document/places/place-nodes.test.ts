@@ -122,10 +122,10 @@ test('what is made from each card of a row stands below its own, also at the end
   const row = [at(0, 0), at(424, 0), at(848, 0)];
   const results: WorkflowNode[] = [];
   for (const source of row) {
-    const node = made(source.x + 500, 0, source.id);
-    results.push(...placeMadeFrom(source, [node], [...row, ...results]));
+    const two = [made(source.x + 500, 0, source.id), made(source.x + 500, 348, source.id)];
+    results.push(...placeMadeFrom(source, two, [...row, ...results]));
   }
-  expect(placesOf(results)).toEqual(row.map(({ x }) => [x, 348]));
+  expect(placesOf(results)).toEqual(row.flatMap(({ x }) => [348, 696].map((y) => [x, y])));
 });
 
 test('inputs stand in a column, in their order', () => {

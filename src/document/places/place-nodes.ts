@@ -88,7 +88,7 @@ export function placeMadeFrom(
   const last = lastNear(source, made, index) ?? (beside ? undefined : made.at(-1));
   if (last) return placeAfter(nodes, others, last, { visible });
   const before = cardBefore(source, others, index);
-  const row = madeFrom(before).findLast(({ x }) => x === before?.x);
+  const row = madeFrom(before).find(({ x }) => x === before?.x);
   return (
     (row && ifFree(moveTo(nodes, { x: left, y: row.y }), others)) ??
     beside ??
