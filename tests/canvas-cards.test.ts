@@ -166,6 +166,21 @@ test('missing pictures are told above the card, or in its panel while that is op
   await expect.poll(() => line.textContent()).toBe('Recovered result');
 });
 
+test('a result that came later is told beside the number of results', async () => {
+  await open('states', '-1080,40,1');
+  await patch('image-stack', { generationRecoveryLabel: 'Recovered result' });
+  await card('image-stack').getByText('Recovered result').waitFor();
+  await card('image-stack').getByTitle('4 results').waitFor();
+});
+
+test('the words on a running card can still be read at half the size', async () => {
+  const height = async (zoom: number) => {
+    await open('states', `-540,-300,${zoom}`);
+    return (await card('image-loading').getByTestId('generation-cancel').boundingBox())!.height;
+  };
+  expect(await height(0.5)).toBeGreaterThan(0.65 * (await height(1)));
+});
+
 test('dragging the corner changes the width in one step and moves nothing', async () => {
   await open('states', '-540,40,0.5');
   await select('image-done');

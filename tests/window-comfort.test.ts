@@ -167,19 +167,30 @@ test('pictures that wait for Generate are started together from the queue', asyn
   await find('canvas-background').click({ position: { x: 1200, y: 400 } });
   await window.keyboard.press('Control+a');
   await window.keyboard.press('Delete');
-  for (const [place, x] of [300, 750].entries()) {
-    await addCard(running.application.window, { x, y: 230 });
+  const series = ['a frog', 'a heron', 'an owl'].map((animal) => `Same woodcut style: ${animal}`);
+  for (const [place, prompt] of series.entries()) {
+    await addCard(running.application.window, { x: 200 + place * 420, y: 230 });
     await hasFocus('node-prompt-input');
-    await window.keyboard.type('A boat at night');
+    await window.keyboard.type(prompt);
     await window.keyboard.press('Escape');
     await find('node-queue-button').click();
     await expect.poll(() => find('generation-cancel').count()).toBe(place + 1);
   }
+  const faults = `${running.profile.gateway.url}/sandbox/faults`;
+  const slow = { route: 'POST /v1/images/generations', delayMs: 600_000 };
+  await fetch(faults, { method: 'POST', body: JSON.stringify(slow) });
+  await find('queue-wait-start').first().click();
   await find('queue-history-button').click();
-  await find('queue-indicator').getByText('Charged to your Morlavex account.').waitFor();
-  await find('queue-generate-button').getByText('Generate all 2').click();
+  const queue = find('queue-indicator');
+  for (const prompt of series) await queue.getByText(prompt).waitFor();
+  await queue.getByText('Charged to your Morlavex account.').waitFor();
+  await expect
+    .poll(() => queue.innerText())
+    .toMatch(/Generate all 2\s+What is already being made.*\s+Cancel queue/);
+  await fetch(faults, { method: 'DELETE' });
+  await find('queue-generate-button').click();
   const pictures = window.getByTestId('canvas-node').getByRole('img', { name: 'Generated' });
-  await expect.poll(() => pictures.count()).toBe(2);
+  await expect.poll(() => pictures.count()).toBe(3);
 });
 
 test('where the system sets the colours, the chosen tab still differs from the others', async () => {

@@ -41,8 +41,14 @@ export function NodeStatus({ id }: { id: string }) {
 
 function StatusPill({ id }: { id: string }) {
   const pill = usePill(id);
-  if (useNodeField(id, 'status') === 'queued') return <QueuedPill id={id} />;
-  return pill ? <Pill {...pill} /> : <ResultCount id={id} />;
+  const status = useNodeField(id, 'status');
+  if (status === 'queued') return <QueuedPill id={id} />;
+  return (
+    <>
+      {pill && <Pill {...pill} />}
+      {status === 'success' && <ResultCount id={id} />}
+    </>
+  );
 }
 
 /** How many results the card has, since it shows only one of them. */

@@ -1,6 +1,7 @@
 import { Film, Image as ImageIcon } from 'lucide-react';
 import { memo, useState } from 'react';
 import { appendCanvasImagePreview } from '../../../shared/canvas-image-preview.ts';
+import { titleFromPrompt } from '../../../shared/node-title.ts';
 import { isVideoNode } from '../../../shared/workflow-node.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { continueByKeysAt, isLedByKeys } from '../../canvas/focus/card-focus.ts';
@@ -67,7 +68,8 @@ function Run({ job }: { job: QueueJob }) {
         <Thumbnail key={thumbnail} url={thumbnail} isVideo={isVideo} />
         <span className={styles.words}>
           <span className={styles.name} title={prompt}>
-            {title || node.id}
+            {/* A series begins with the same words, so nodes without a title show more of theirs. */}
+            {title === titleFromPrompt(prompt) ? prompt : title || node.id}
           </span>
           <span className={styles.stage} title={label} data-testid="queue-row-stage">
             {label}

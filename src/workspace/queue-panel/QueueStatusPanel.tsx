@@ -123,9 +123,6 @@ function QueueHistory({ onClose }: { onClose(): void }) {
       <WaitingElsewhere />
       {waiting > 0 && (
         <footer className={styles.footer}>
-          {jobs.some(({ status }) => status === 'running') && (
-            <p>What is already being made may still be charged. Its results then wait here.</p>
-          )}
           {held.length > 1 && (
             <>
               <p id={costId}>{describeCost(canvas.getNodes(held.map(({ nodeId }) => nodeId)))}</p>
@@ -138,6 +135,9 @@ function QueueHistory({ onClose }: { onClose(): void }) {
                 {`Generate all ${held.length}`}
               </Button>
             </>
+          )}
+          {jobs.some(({ status }) => status === 'running') && (
+            <p>What is already being made may still be charged. Its results then wait here.</p>
           )}
           <Button
             testId="queue-cancel-button"
