@@ -342,8 +342,10 @@ test('a yes pays for nothing that another window has made meanwhile', async () =
     window.dispatchEvent(new Event('focus'));
     document.querySelector('[data-testid="new-agent-generation-approve"]').click();
   `);
-  await find('new-agent-panel').getByText('Nothing was left to generate').first().waitFor();
+  await find('new-agent-panel').getByText('This project was changed elsewhere').first().waitFor();
   expect(await submissions(running.profile, 'A lake at dawn')).toBe(0);
+  await window.getByRole('button', { name: 'Open that version' }).click();
+  await card('dawn').locator('img').waitFor();
 });
 
 test('a card that the assistant adds below a row has its panel right below it, not at another card', async () => {
