@@ -13,6 +13,7 @@ import {
   isUnfinishedJob,
   jobStartedAt,
   resultUrlsOf,
+  wasSubmitted,
 } from './job-status.ts';
 import type { GenerationParts, HandlerRequest, HandlerResponse } from './parts.ts';
 import { sidecarNodeId } from './result-files.ts';
@@ -95,7 +96,9 @@ export function createStatusHandlers({ jobs, tracker, recovery }: GenerationPart
     );
 
     const run = readRun();
-    const open = run.find(isUnfinishedJob);
+    const unfinished = run.filter(isUnfinishedJob);
+    // While one of them is at its service, cancelling may cost money.
+    const open = unfinished.find(wasSubmitted) ?? unfinished[0];
     if (open) {
       const status = describeJob(open);
       return { ...status, type: 'image', label: status.label ?? 'Waiting for variations' };
