@@ -24,7 +24,7 @@ import { getActiveModelIds } from '../models/active-models.ts';
 import { writeEnabledModelIds } from '../models/enabled-models.ts';
 import { resetSessionModelMemory } from '../models/model-memory.ts';
 import { useProviderStatuses } from '../providers/provider-status.ts';
-import { generateNode, queueNode } from '../queue/index.ts';
+import { generateNode, generateNodes, queueNode } from '../queue/index.ts';
 import { generateSelection } from './actions/generate-selection.ts';
 
 /** The strict stand-ins of the services. They need the backend's types, which aren't available here. */
@@ -390,6 +390,22 @@ test.each(['Morly', 'the person'])(
     expect({ ...createBlankNode('Image', 0, 0), id: '' }).toEqual({ ...before, id: '' });
   },
 );
+
+test('a card decides the model of the next one when it is put into the queue, and not when that starts', async () => {
+  const card = { prompt: 'A fox' };
+  await openWith(
+    makeNode('waiting', 'Image', { ...card, imageModel: 'gemini-pro' }),
+    makeNode('later', 'Image', { ...card, imageModel: 'morlavex-nano-banana-2' }),
+  );
+  const nextModel = () => createBlankNode('Image', 0, 0).imageModel;
+  queueNode('waiting');
+  expect(nextModel()).toBe('gemini-pro');
+  generateNode('later');
+  generateNodes(['waiting']);
+  expect(nextModel()).toBe('morlavex-nano-banana-2');
+  await settled();
+  expect(requests).toHaveLength(2);
+});
 
 test('what has got its result while the menu was open is not generated again', async () => {
   const shownAt = Date.now() - 1000;

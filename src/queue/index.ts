@@ -176,7 +176,10 @@ const MANY = 100;
 function requestNodes(given: readonly string[]) {
   if (isBlockedByLesson(given)) return;
   const nodeIds = withoutRefused(given);
-  for (const id of nodeIds) rememberNodeModelSettings(canvas.getNode(id)!);
+  const { jobs } = generationQueue.store.getState();
+  // New cards start like the last one that somebody has put into the queue.
+  const added = nodeIds.filter((id) => !isHeld(id, jobs));
+  for (const id of added) rememberNodeModelSettings(canvas.getNode(id)!);
   if (nodeIds.length < MANY) return requestChecked(nodeIds);
   const { openings } = canvas.getState();
   setTimeout(() => {
@@ -217,7 +220,10 @@ export function queueNode(nodeId: string) {
   const node = index.get(nodeId);
   if (node && !hasRequiredPrompt(node, index)) {
     updateNode(nodeId, explainFailure(MISSING_PROMPT.message, MISSING_PROMPT));
-  } else triggerQueue({ targetNodeId: nodeId, remakeNodeIds: [nodeId], autoStart: false });
+  } else {
+    if (node) rememberNodeModelSettings(node);
+    triggerQueue({ targetNodeId: nodeId, remakeNodeIds: [nodeId], autoStart: false });
+  }
 }
 
 /** The prompt with which the node's running generation was started. */
