@@ -48,6 +48,7 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
   const isMuted = isVideoAudioMuted(useAppAudioMode());
   const isBusy = useIsAtWork(id);
   const isAlone = useScene((state) => isOnlySelected(state, id));
+  const hasPlayer = isAlone && !isBusy;
   const { playMark, pressHandlers } = useClipPress(video, isAlone);
   const slot = useMediaSlot(id, isAlone);
   const { open, isPlaying, setPlaying } = slot;
@@ -55,11 +56,14 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
   useEffect(() => {
     if (!still) open();
   }, [still, open]);
+  useEffect(() => {
+    if (!slot.isOpen) setLoaded(false);
+  }, [slot.isOpen]);
   // Only the selected card has a player with which a clip that somebody started can be stopped.
   useEffect(() => {
     if (!isAlone) video.current?.pause();
   }, [isAlone]);
-  useSpaceKey(isAlone && !isBusy, () => togglePlay(video.current));
+  useSpaceKey(hasPlayer, () => togglePlay(video.current));
   const { isWaiting, handlers } = useMediaHover(id, {
     isMuted,
     canStart() {
@@ -103,8 +107,9 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
           className={player.clip}
           controlsList="nodownload noplaybackrate noremoteplayback"
           src={resolveMediaUrl(url)}
+          data-pressable={hasPlayer || undefined}
           // Before it is loaded, the browser's player turns a large ring over the clip.
-          controls={isAlone && !isBusy && isLoaded}
+          controls={hasPlayer && isLoaded}
           muted={isMuted}
           loop
           playsInline

@@ -60,7 +60,7 @@ function Sound({ id, url, title, isTranscript }: NodeSoundProps) {
   const { isWaiting, handlers } = useMediaHover(id, {
     isMuted,
     canStart() {
-      if (isAlone || slot.isPlaying) return false;
+      if (isAlone || audio.current?.paused === false) return false;
       slot.open();
       return true;
     },
