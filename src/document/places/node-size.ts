@@ -2,7 +2,10 @@ import {
   getRequestedAspectRatio,
   parseAspectRatioLabel,
 } from '../../../shared/models/aspect-ratio.ts';
-import { MANAGED_EDIT_SIZES } from '../../../shared/morlavex-managed-models.ts';
+import {
+  isMorlavexManagedMediaModel,
+  MANAGED_EDIT_SIZES,
+} from '../../../shared/morlavex-managed-models.ts';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { getResultAspectRatio } from '../results/shown-picture.ts';
@@ -52,8 +55,9 @@ export function getNodeHeight(node: WorkflowNode, parent?: WorkflowNode) {
 export function getRoomBelow(node: WorkflowNode) {
   if (node.resultUrl) return 0;
   const asked = getNodeHeight({ ...node, status: node.type === 'Text' ? 'idle' : 'loading' });
-  // Some models make a picture that is taller than the shape that was asked for.
-  const made = parseAspectRatioLabel(MANAGED_EDIT_SIZES[node.aspectRatio ?? '']?.replace('x', ':'));
+  // Morlavex's own models may make a picture that is taller than the shape that was asked for.
+  const sizes = isMorlavexManagedMediaModel(node.imageModel) ? MANAGED_EDIT_SIZES : {};
+  const made = parseAspectRatioLabel(sizes[node.aspectRatio ?? '']?.replace('x', ':'));
   const height = made ? Math.max(asked, getNodeWidth(node) / made) : asked;
   return Math.max(0, height - getNodeHeight(node));
 }

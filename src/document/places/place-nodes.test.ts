@@ -49,7 +49,11 @@ test('pictures that will be taller than their empty cards leave each other room'
 });
 
 test('a card leaves room for what its model makes, though that is taller than the shape asked for', () => {
-  const portrait = makeNode('portrait', 'Image', { customWidth: 300, aspectRatio: '3:4' });
+  const portrait = makeNode('portrait', 'Image', {
+    customWidth: 300,
+    aspectRatio: '3:4',
+    imageModel: 'morlavex-nano-banana-2',
+  });
   const made = (300 * 1280) / 896;
   expect(placeNearby([at(0, 440)], [portrait])[0]?.y).toBeGreaterThan(made + 20);
 });
