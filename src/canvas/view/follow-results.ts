@@ -49,6 +49,7 @@ export function followResults() {
     unsubscribe();
   };
 }
+
 const selectedOf = ({ nodes, selectedNodeIds: [id = ''] }: CanvasState) =>
   indexNodes(nodes).get(id);
 
