@@ -6,12 +6,6 @@ const useStatuses = createAccountStore<Record<string, GenerationStatusResponse |
   () => ({}),
 );
 
-/** The phases in which an order isn't at its service yet, or no longer, since that was busy. */
-const UNSENT_PHASES = ['preparing', 'uploading', 'queued'];
-
-/** Whether cancelling costs nothing yet. */
-export const isUnsent = ({ phase = '' }: GenerationStatusResponse) => UNSENT_PHASES.includes(phase);
-
 export const useLiveStatus = (nodeId: string) => useStatuses((statuses) => statuses[nodeId]);
 
 export function setLiveStatus(nodeId: string, status: GenerationStatusResponse | undefined) {

@@ -107,7 +107,6 @@ export function createGenerationRecovery(dependencies: RecoveryDependencies) {
 
   return {
     watch,
-    check: (nodeId: string) => checkAll([nodeId]),
 
     /**
      * Lets a queued node wait for the order that an earlier session has sent for it. Returns false

@@ -4,7 +4,6 @@ import { getRequestedModelId } from '../../shared/models/model-settings.ts';
 import { isMorlavexManagedMediaModel } from '../../shared/morlavex-managed-models.ts';
 import { isNodeAtWork, type WorkflowNode } from '../../shared/workflow-node.ts';
 import type { Canvas } from '../document/store.ts';
-import { isUnsent } from './live-status.ts';
 import type { UpdateNode } from './node-changes.ts';
 import { awaitedJobOf, recoverGeneration } from './recovered-result.ts';
 
@@ -80,7 +79,7 @@ export function createStatusChecks(dependencies: StatusChecksParts) {
     const isWaiting = canvas.getNode(nodeId)?.status === 'loading';
     onStatusChange(nodeId, isWaiting && answer.status === 'pending' ? answer : undefined);
     // As soon as everything is sent, cancelling may cost money, and the card has to ask before.
-    if (isWaiting && (answer.status === 'none' || isUnsent(answer))) checkSoon(nodeId);
+    if (isWaiting && (!isOut || answer.phase === 'uploading')) checkSoon(nodeId);
     return true;
   }
 

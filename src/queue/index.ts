@@ -41,7 +41,7 @@ import { isExecuting, type QueueJob } from './queue-job.ts';
 import { describeWait, isHeld, type Wait } from './queue-waits.ts';
 import { describeWaiting, findWaitingElsewhere } from './waiting-elsewhere.ts';
 
-export { isUnsent, useLiveStatus } from '../generation/live-status.ts';
+export { useLiveStatus } from '../generation/live-status.ts';
 
 const updateNode = createNodeChanges(canvas);
 const measurePictures = createResultMeasurement(canvas);
@@ -241,9 +241,6 @@ export function useQueueWait(nodeId: string): Partial<Wait> {
   const jobs = useStore(generationQueue.store, (state) => state.jobs);
   return useNodes(useShallow((nodes) => describeWait(nodeId, jobs, indexNodes(nodes)) ?? NO_WAIT));
 }
-
-/** Asks at once how the node's generation stands. */
-export const checkGeneration = recovery.check;
 
 /** Cancels one variation, or everything that is being generated for the node. */
 export const cancelGeneration = cancelQueueNode;

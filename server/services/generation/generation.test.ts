@@ -503,17 +503,6 @@ test('the parallel variations of one run count as one generation', async () => {
   ]);
 });
 
-test('variations count as sent while one of them is, although a busy service has refused another', async () => {
-  const { bench, generate, nodeStatus } = setUp();
-  const busy = new Failure('Too many requests', { statusCode: 429, retryAfterMs: 60_000 });
-  const answers = [() => Promise.reject(busy), () => new Promise<never>(() => {})];
-  bench.images.mockImplementation((order) => paidRequest('Fal', answers.shift()!, order));
-  void generate({ ...request, runId: 'run', jobId: 'job:variation:1' });
-  await expect.poll(async () => (await nodeStatus()).body.phase).toBe('queued');
-  void generate({ ...request, runId: 'run', jobId: 'job:variation:2' });
-  await expect.poll(async () => (await nodeStatus()).body.phase).toBe('running');
-});
-
 test('without a workflow, a new run answers before the stored result of an earlier one', async () => {
   const { bench, generate, status } = setUp();
   const body = { nodeId: 'n', imageModel: 'fal-known' };

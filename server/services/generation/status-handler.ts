@@ -13,7 +13,6 @@ import {
   isUnfinishedJob,
   jobStartedAt,
   resultUrlsOf,
-  wasSubmitted,
 } from './job-status.ts';
 import type { GenerationParts, HandlerRequest, HandlerResponse } from './parts.ts';
 import { sidecarNodeId } from './result-files.ts';
@@ -96,9 +95,7 @@ export function createStatusHandlers({ jobs, tracker, recovery }: GenerationPart
     );
 
     const run = readRun();
-    const unfinished = run.filter(isUnfinishedJob);
-    // While one of them is at its service, cancelling may cost money.
-    const open = unfinished.find(wasSubmitted) ?? unfinished[0];
+    const open = run.find(isUnfinishedJob);
     if (open) {
       const status = describeJob(open);
       return { ...status, type: 'image', label: status.label ?? 'Waiting for variations' };

@@ -1,10 +1,8 @@
-import { type ReactNode, useEffect, useState } from 'react';
+import { type ReactNode, useState } from 'react';
 import { useNodeField } from '../../document/store.ts';
 import {
   cancelGeneration,
-  checkGeneration,
   generateNode,
-  isUnsent,
   useLiveStatus,
   useQueueWait,
   useRunPrompt,
@@ -59,24 +57,13 @@ function QueuedLoader({ id, inputs }: NodeLoaderProps) {
 }
 
 function RunningLoader({ id, variation }: NodeLoaderProps) {
-  const isPreparing = useNodeField(id, 'generationCancelable') === true;
-  const live = useLiveStatus(id);
-  const isFree = isPreparing || (live !== undefined && isUnsent(live));
+  const isUnsent = useNodeField(id, 'generationCancelable') === true;
+  const isUploading = useLiveStatus(id)?.phase === 'uploading';
   const prompt = useNodeField(id, 'prompt');
   const words = useRunPrompt(id) ?? prompt;
   const label = useRunningLabel(id);
   const [isLeaving, setLeaving] = useState(false);
   const giveUp = () => cancelGeneration(id, variation);
-
-  // Once the service has the order, cancelling may still cost money, so the person is asked. A busy service may
-  // turn out to have refused it, and then the question is settled.
-  const ask = () => {
-    setLeaving(true);
-    checkGeneration(id);
-  };
-  useEffect(() => {
-    if (isLeaving && isFree) cancelGeneration(id, variation);
-  }, [isLeaving, isFree, id, variation]);
 
   if (isLeaving) {
     return (
@@ -90,5 +77,12 @@ function RunningLoader({ id, variation }: NodeLoaderProps) {
       </GenerationLoader>
     );
   }
-  return <GenerationLoader label={label} prompt={words} onCancel={isFree ? giveUp : ask} />;
+  return (
+    <GenerationLoader
+      label={label}
+      prompt={words}
+      // Once the provider has the order, cancelling may still cost money, so the person is asked.
+      onCancel={isUnsent || isUploading ? giveUp : () => setLeaving(true)}
+    />
+  );
 }
