@@ -86,7 +86,8 @@ test('a page that runs on after a newer build was installed, or with a full stor
 
   // Orders are refused because they can't be recorded, but the prompt is still saved.
   await page.evaluate(FILL_STORAGE);
-  await addCard(page, { x: 90, y: 90, prompt: 'A crane' });
+  // More words than fit into the room that finished orders leave.
+  await addCard(page, { x: 90, y: 90, prompt: `A crane ${'by the lake '.repeat(400)}` });
   await page.getByTestId('node-generate-button').click();
   await page.getByTestId('node-error-report').getByText('no room left').waitFor();
   expect(await submissions(served.profile, 'A crane')).toBe(0);
