@@ -39,7 +39,7 @@ test('no built page holds the password of a developer', () => {
   expect(scripts.filter((script) => script.includes(PASSWORD))).toEqual([]);
 });
 
-const heading = () => page.getByRole('heading').innerText();
+const waitForSignIn = () => page.getByRole('heading', { name: 'account' }).waitFor();
 const answerOf = (path: string) =>
   page.evaluate(`fetch('${path}').then((answer) => answer.text(), () => 'failed')`);
 
@@ -59,7 +59,7 @@ test('the browser build opens offline at any address, and keeps no answers of th
   await page.goto(site);
   await page.evaluate('navigator.serviceWorker.ready');
   await page.reload();
-  expect(await heading()).toContain('account');
+  await waitForSignIn();
   expect(await answerOf('/api/echo')).toBe('from the network');
   expect(await answerOf('/missing')).toContain('Cannot GET');
 
@@ -72,7 +72,7 @@ test('the browser build opens offline at any address, and keeps no answers of th
   server.close();
   server.closeAllConnections();
   await page.goto(`${site}/some/project`);
-  expect(await heading()).toContain('account');
+  await waitForSignIn();
   expect(await page.locator('script[src*=index-newer]').count()).toBe(1);
   expect(await answerOf('/api/echo')).toBe('failed');
   expect(await answerOf('/missing')).toBe('failed');

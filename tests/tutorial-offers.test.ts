@@ -15,18 +15,24 @@ const NOTICE = 'onboarding-existing-user-card';
 const running = runApplication({ isShared: true, isNewcomer: true });
 const { find } = running;
 
+/** Waits until the last project has been looked for, and opened if there is one. */
+const waitForProject = () =>
+  running.application.window.locator('[data-testid="canvas"][aria-busy="false"]').waitFor();
+
 /** Loads the page anew, after a change to what it keeps. */
 async function reload(change = '') {
   const { window } = running.application;
   const loaded = window.waitForEvent('load');
   await window.evaluate(`{ ${change}; setTimeout(() => location.reload()) }`);
   await loaded;
+  await waitForProject();
 }
 
 /** Signs up, and finds a project that was made before. */
 async function arriveWithProject(ageMs = 0) {
   const { window } = running.application;
   const email = await signUpAnew(window);
+  await waitForProject();
   const account = { method: 'POST', body: JSON.stringify({ email, ageMs }) };
   await fetch(`${running.profile.cloud.url}/sandbox/account`, account);
   const node = makeNode('a', 'Text', { prompt: 'A fox' });
