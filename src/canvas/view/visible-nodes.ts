@@ -154,12 +154,13 @@ function drawNext(state: CanvasState, { isLight, isMoving, isZooming, known }: C
     const inSight = isSimple && isAtRest && !isAlone ? 'light' : 'full';
     const outOfSight = kept.has(id) ? (before?.form ?? 'place') : undefined;
     const form = isNear || isAlone ? inSight : outOfSight;
-    const wanted = form && form !== before?.form ? { id, form } : form && before;
-
-    const isOtherForm = wanted && before && before.form !== 'place';
-    const hasRoom = () => room[(wanted ?? (before as DrawnNode)).form]-- > 0;
-    const isDue = wanted === before || isAlone || (!(isMoving && isOtherForm) && hasRoom());
-    const next = isDue ? wanted : before;
+    if (before && before.form === form) {
+      drawn.push(before);
+      continue;
+    }
+    const mustStay = isMoving && form && before && before.form !== 'place';
+    const isDue = isAlone || (!mustStay && room[form ?? before!.form]-- > 0);
+    const next = isDue ? form && { id, form } : before;
     if (next) drawn.push(next);
     if (!isDue) isComplete = false;
   }
