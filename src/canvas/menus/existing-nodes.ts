@@ -1,5 +1,5 @@
 import { Cable, Unplug } from 'lucide-react';
-import { ownTitleOf, titleFromPrompt } from '../../../shared/node-title.ts';
+import { createNodeDisplayTitle } from '../../../shared/node-title.ts';
 import { canvas } from '../../document/store.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import type { ActionContext } from '../actions/action.ts';
@@ -11,8 +11,9 @@ import type { ActionEntry, Submenu } from './menu-entry.ts';
 /** The submenu with the nodes of the canvas that can be connected, or disconnected. */
 export function existingNodes({ nodeIds, side = 'right' }: ActionContext): readonly Submenu[] {
   const others = readingOrder(canvas.getState().nodes).filter((id) => !nodeIds.includes(id));
-  const entries = canvas.getNodes(others).flatMap(({ id, title, prompt, type }): ActionEntry[] => {
-    const name = ownTitleOf({ title, type }) || titleFromPrompt(prompt) || type;
+  const entries = canvas.getNodes(others).flatMap((node): ActionEntry[] => {
+    const { id } = node;
+    const name = createNodeDisplayTitle(node);
     const connections = findConnections(nodeIds, side, id);
     if (connections.length > 0) {
       const run = () => connections.forEach(removeConnection);
