@@ -1,16 +1,17 @@
 import { canvas } from '../document/store.ts';
+import { formattedTextOf } from '../ui/formatted-text.ts';
 import { isCanvasCovered, isModalOpen, isTextEntryTarget } from '../ui/key-target.ts';
 import { canvasActions } from './actions/index.ts';
-import { copyMarkedText } from './clipboard/copy-marked-text.ts';
 import { handleCanvasPaste } from './clipboard/paste.ts';
 import { followPasteTarget } from './clipboard/paste-target.ts';
 import { cardIdOf, hasCanvasKeys } from './focus/card-focus.ts';
 
-/**
- * Whether copy and paste are for a text: one that is being written, or one that is marked on the page.
- */
-const isTextMeant = () =>
-  isTextEntryTarget(document.activeElement) || document.getSelection()?.type === 'Range';
+/** Copies the text that is marked on the page, with its bold words, lists and tables. */
+function copyMarkedText({ clipboardData }: ClipboardEvent, marked: Selection) {
+  clipboardData?.setData('text/plain', marked.toString());
+  const html = formattedTextOf(marked.getRangeAt(0));
+  if (html) clipboardData?.setData('text/html', html);
+}
 
 /**
  * The card in whose text a picture alone is pasted. A text takes no pictures, so this one is for the canvas.
@@ -27,11 +28,14 @@ function cardAtPictureInText({ clipboardData }: ClipboardEvent) {
 /** Handles the browser's copy and paste events, which come from shortcuts and from the system's menus. */
 export function listenForClipboard(surface: HTMLElement) {
   const onCopy = (event: ClipboardEvent) => {
-    if (isTextMeant()) return copyMarkedText(event);
+    // From a text that is being written, the browser copies by itself.
+    if (isTextEntryTarget(document.activeElement)) return;
+    const marked = document.getSelection();
     const context = { nodeIds: canvas.getState().selectedNodeIds };
-    if (isModalOpen() || context.nodeIds.length === 0) return;
+    if (marked?.type === 'Range') copyMarkedText(event, marked);
+    else if (!isModalOpen() && context.nodeIds.length > 0) canvasActions.copy.run(context);
+    else return;
     event.preventDefault();
-    canvasActions.copy.run(context);
   };
   const onPaste = async (event: ClipboardEvent) => {
     const writtenCard = hasCanvasKeys() ? undefined : cardAtPictureInText(event);

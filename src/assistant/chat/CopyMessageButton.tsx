@@ -1,7 +1,7 @@
 import { Check, Copy } from 'lucide-react';
 import { type RefObject, useEffect, useState } from 'react';
-import { formattedTextOf } from '../../canvas/clipboard/copy-marked-text.ts';
 import { copyTextToClipboard } from '../../ui/copy-text-to-clipboard.ts';
+import { formattedTextOf } from '../../ui/formatted-text.ts';
 import styles from './message.module.css';
 
 const SHOWN_MS = 1600;

@@ -1,16 +1,4 @@
-import { isTextEntryTarget } from '../../ui/key-target.ts';
-
 const FORMATS = 'strong, em, del, code, a, h1, h2, h3, h4, h5, h6, ul, ol, table, thead, tbody, tr';
-
-/** Copies the text that is marked on the page, with its bold words, lists and tables. */
-export function copyMarkedText(event: ClipboardEvent) {
-  const marked = document.getSelection();
-  if (!marked || !event.clipboardData || isTextEntryTarget(document.activeElement)) return;
-  event.preventDefault();
-  event.clipboardData.setData('text/plain', marked.toString());
-  const html = formattedTextOf(marked.getRangeAt(0));
-  if (html) event.clipboardData.setData('text/html', html);
-}
 
 /**
  * The text of a range as HTML, for letters and documents. The browser's own copy would bring the window's light letters
