@@ -48,11 +48,10 @@ export function MenuButton({
   const menu = useRef<HTMLDivElement>(null);
   /** Counts the openings, so that a menu that is closed and opened again at once starts anew. */
   const [opening, setOpening] = useState(0);
-  const isByKeys = useRef(false);
   useLayoutEffect(() => {
-    menu.current!.toggleAttribute('data-by-keys', isByKeys.current);
-    const isTaken = menu.current?.contains(document.activeElement);
-    if (opening > 0 && isByKeys.current && !isTaken) entriesOf(menu.current!)[0]?.focus();
+    const isByKeys = menu.current!.hasAttribute('data-by-keys');
+    const isTaken = menu.current!.contains(document.activeElement);
+    if (opening > 0 && isByKeys && !isTaken) entriesOf(menu.current!)[0]?.focus();
   }, [opening]);
   const isOpen = opening > 0;
   useEffect(() => {
@@ -66,7 +65,7 @@ export function MenuButton({
       <button
         type="button"
         onClick={(event) => {
-          isByKeys.current = event.detail === 0;
+          menu.current!.toggleAttribute('data-by-keys', event.detail === 0);
           togglePopover(event, menu.current!, (isNowOpen) => {
             if (isNowOpen) setOpening((now) => now + 1);
           });
