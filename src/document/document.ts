@@ -254,15 +254,18 @@ function arrange(
   const members = document.nodes.filter(({ id }) => wanted.has(id));
   if (members.length === 0) return document;
   const places = arrangeNodes(members, alignment, indexNodes(document.nodes));
-  const whole = { fittedWidth: undefined };
-  const arranged = members.map((node) => ({ ...node, ...places.get(node.id), ...whole }));
+  const arranged = members.map((node) => ({
+    ...node,
+    ...places.get(node.id),
+    fittedWidth: undefined,
+  }));
   const others = document.nodes.filter(({ id }) => !wanted.has(id));
   const placed = indexNodes(placeNearby(arranged, others));
   return withNodes(
     document,
     mapNodes(document.nodes, wanted, ({ id }) => {
       const { x, y } = placed.get(id)!;
-      return { x, y, ...whole };
+      return { x, y, fittedWidth: undefined };
     }),
   );
 }

@@ -45,8 +45,7 @@ export function startDoodleOverlay(
     if (!isValidSize(displaySize)) return;
     const { width, height } = displaySize;
     const { doodleObjects, pixelEraseStrokes } = session.store.getState().snapshot;
-    const { textEdit, pendingEraseIds } = doodles.getState();
-    const { lasso, eraserTrail, settings } = doodles.getState();
+    const { textEdit, pendingEraseIds, lasso, eraserTrail, settings } = doodles.getState();
     const isAnythingOver = lasso.length + eraserTrail.length > 0;
     // Once zooming has ended, the drawings are drawn at the screen's resolution.
     if (motion === 'still') {
