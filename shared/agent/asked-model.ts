@@ -35,7 +35,7 @@ const MOST_WORDS_OF_ANSWER = 3;
 type History = readonly { role: string; content: string }[];
 
 /** What the assistant has asked in its last answer. */
-export function questionBefore(history: History) {
+function questionBefore(history: History) {
   const last = history.at(-1);
   return last?.role === 'assistant'
     ? (last.content.match(/[^.!?\n]*[?？؟]/g) ?? []).join('\n')

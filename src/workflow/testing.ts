@@ -89,7 +89,7 @@ export function createLibrary() {
   return { library, saveProject, projects, drafts, nth };
 }
 
-export function withoutProgress(saved: unknown) {
+function withoutProgress(saved: unknown) {
   const node = saved as WorkflowNode;
   if (!['queued', 'loading', 'error'].includes(node.status)) return node;
   const status = node.resultUrl ? 'success' : 'idle';

@@ -93,14 +93,6 @@ const besideAnchor = (anchor: WorkflowNode, nodes: NodeIndex): CanvasPoint => ({
   y: anchor.y,
 });
 
-/** Places nodes in a column from this point on, or in the nearest room where they cover no others. */
-export const stackNodesAvoidingOverlaps = (
-  nodes: readonly WorkflowNode[],
-  corner: CanvasPoint,
-  others: readonly WorkflowNode[],
-) =>
-  nodes.length > 0 ? placeNearby(stackNodes(nodes, corner, indexNodes(others)), others) : nodes;
-
 interface ConnectedEnds {
   sourceId: string;
   targetId: string;
