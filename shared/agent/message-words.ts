@@ -13,24 +13,14 @@ export const spokenWords = (message: unknown) =>
     .replace(/[‘’‚‛]/g, "'")
     .replace(QUOTED, '""');
 
-const DOUBTS = [
-  /\?|？|\b(?:how|what|which|who|why)\b/i,
-  /n't\b|\b(?:not|cannot|dont|didnt|doesnt|wont|cant|no|nope|none|nor|nothing|never|without|instead|avoid|stop|cancel|forget|ignore|joking|kidding|myself|ourselves)\b/i,
-  /\b(?:if|in\s+case|unless|until|till|before|after|once|when|whenever|soon|later|yet|wait|hold|(?<!the )first)\b/i,
-  /\b(?:leave\s+(?:it|them|that)|never\s?mind|on\s+second\s+thoughts?)\b/i,
-  /\b(?:tomorrow|tonight|morning|noon|evening|week|weekend|month|(?:mon|tues|wednes|thurs|fri|satur|sun)day)\b/i,
-  // Somebody else, or the person later on, still has to say yes.
-  /\b(?:approv\w*|sign(?:s|ed)?[\s-]?off|go-?ahead|green\s?light|permission|consent|clearance|pending|subject\s+to|provided|drafts?|on\s+(?:my|your|her|his|their|\w+'s)\s+(?:go|word|cue|signal|mark|command|ok|okay|say-so))\b/i,
-  // "Not" and "yet" in languages in which people mix in the English names of buttons.
-  /\b(?:nicht|nichts|kein\w*|noch|erst|pas|rien|ne|non|nada|nie|niet|geen|ikke|inte|ei|nein|nem)\b/i,
-  /(?<!\p{L})(?:não|нет|не|δεν|μην)(?!\p{L})|[不别別勿]|ない|لا/iu,
-];
+const DOUBT =
+  /[?？]|n't\b|\b(?:not|no|never|without|instead|stop|cancel|myself|if|unless|until|before|after|once|when|later|tomorrow|yet|wait|first)\b/i;
 
 /**
  * Whether something in the message denies, postpones or asks. It may concern another part of the
  * message, which can't be told from words alone.
  */
-export const leavesDoubt = (words: string) => DOUBTS.some((doubt) => doubt.test(words));
+export const leavesDoubt = (words: string) => DOUBT.test(words);
 
 const SEVERAL =
   /\b(?:both|each|every|all|others?|another|rest|respectively|them|these|those|first|second|third|last|next|two|three|four|five|six|nodes|pictures|images|photos|clips|videos|shots|scenes|versions|ones)\b|\band\s+(?:an?|one|the)\b/i;
