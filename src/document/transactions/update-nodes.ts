@@ -27,20 +27,20 @@ export function applyUpdate(update: NodeUpdate, place: number, draft: Transactio
   const { imageModel, videoModel, ...others } = patch;
   const present = getNodeModelId(target);
   const modelId = imageModel || videoModel || present;
-  // Many updates repeat the present model. Only another one is chosen.
-  const isChosen = modelId !== present;
+  // Many updates repeat the present model, which chooses nothing.
+  const hasNewModel = modelId !== present;
   const inputCount = getConnectedInputs(target, draft.nodes()).length;
-  const settled = isChosen ? chooseModel(target, modelId, inputCount) : {};
-  const node = { ...target, ...settled };
+  const ofModel = hasNewModel ? chooseModel(target, modelId, inputCount) : {};
+  const node = { ...target, ...ofModel };
   const objection =
     validateNodePatch(node, patch, capabilities) ??
     validateReferencePatch(node, patch, draft.nodes(), referenceAssets);
   refuseIf(objection, 'patchInvalid');
 
-  const chosen: NodePatch = isChosen ? patch : others;
-  const choices = { choice: node.choice, ...settled, ...withNewChoice(node, chosen) };
+  const asked: NodePatch = hasNewModel ? patch : others;
+  const given = { choice: node.choice, ...ofModel, ...withNewChoice(node, asked) };
   const changes = {
-    ...(isChosen || changedSettings(target, chosen) ? setUpByOthers(choices) : choices),
+    ...(hasNewModel || changedSettings(target, asked) ? setUpByOthers(given) : given),
     ...followMoment(node, patch, draft),
     ...(target.type === 'Text' && patch.prompt && { textMode: 'editing' }),
     ...(target.type === 'Link' && patch.prompt !== undefined && writtenLink(patch.prompt)),
