@@ -1,4 +1,4 @@
-interface Direction {
+export interface Direction {
   x: -1 | 0 | 1;
   y: -1 | 0 | 1;
 }

@@ -3,11 +3,10 @@ import { getNodeModelId } from '../../../shared/models/model-settings.ts';
 import { asChosen } from '../../../shared/models/node-choice.ts';
 import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
+import type { Direction } from '../../ui/field-history.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import { followUndoneNodes, revealNodes } from '../view/focus.ts';
 import type { CanvasAction } from './action.ts';
-
-type Direction = 'past' | 'future';
 
 const hasSteps = (direction: Direction) => canvas.getState().history[direction].length > 0;
 

@@ -3,6 +3,7 @@ import { indexNodes, type NodeIndex } from '../../document/node-index.ts';
 import { getNodeBox, getNodesBounds } from '../../document/places/node-size.ts';
 import type { Box } from '../../document/places/points.ts';
 import { sortInRows } from '../../document/places/reading-order.ts';
+import type { Direction } from '../../ui/arrow-keys.ts';
 
 const middleOf = (box: Box) => ({
   x: (box.left + box.right) / 2,
@@ -27,11 +28,6 @@ export function readingOrder(nodes: readonly WorkflowNode[]) {
     orders.set(nodes, order);
   }
   return order;
-}
-
-export interface Direction {
-  x: -1 | 0 | 1;
-  y: -1 | 0 | 1;
 }
 
 /** The nearest node in this direction. */

@@ -8,7 +8,7 @@ import {
   zoomViewport,
 } from '../../document/places/viewport.ts';
 import { canvas, isOnlySelected } from '../../document/store.ts';
-import { ARROWS, stepOf } from '../../ui/arrow-keys.ts';
+import { ARROWS, type Direction, stepOf } from '../../ui/arrow-keys.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import { writeContent } from '../actions/write-content.ts';
 import { openMenu } from '../activity/menu-store.ts';
@@ -22,7 +22,7 @@ import {
 } from '../focus/card-focus.ts';
 import { lastCardId, nodeToReturnTo, noteTabbedOut } from '../focus/last-card.ts';
 import { writeOn } from '../focus/prompt-cursor.ts';
-import { type Direction, nodeTowards, readingOrder } from '../focus/reading-order.ts';
+import { nodeTowards, readingOrder } from '../focus/reading-order.ts';
 import { tabStopsIn } from '../focus/tab-stops.ts';
 import { setViewportWithResistance, surfaceSize } from '../surface/surface-element.ts';
 import { revealNodes } from '../view/focus.ts';
