@@ -4,7 +4,7 @@ const DOUBLE_CLICK_DISTANCE = 5;
 
 let first: PointerEvent | undefined;
 let origin: EventTarget | null = null;
-/** The button of a card, or whatever beside the canvas, that was pressed first. */
+/** The button of a card or the thing over the canvas that was pressed first. It may be gone at the second press. */
 let control: Element | null = null;
 
 /**

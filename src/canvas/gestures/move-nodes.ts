@@ -28,7 +28,7 @@ export function startMovingNodes(
 ) {
   const start = screenPointOf(event);
   const mark = `move:${++moves}`;
-  const patches = canvas.getNodes(nodeIds).map(({ id, x, y }) => ({ id, x, y }));
+  const places = canvas.getNodes(nodeIds).map(({ id, x, y }) => ({ id, x, y }));
   const { viewport } = canvas.getState();
   let isMoving = false;
   let last = start;
@@ -78,7 +78,7 @@ export function startMovingNodes(
       if (!isForChat || !isMoving || cancelled) return;
       canvas.edit(
         [
-          { kind: 'patch-each', patches },
+          { kind: 'patch-each', patches: places },
           { kind: 'viewport', viewport },
         ],
         mark,
