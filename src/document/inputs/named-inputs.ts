@@ -28,7 +28,14 @@ export function withoutInputs(
     const gone = before.filter((one) => !now.includes(one));
     return id ? `${kind} ${[...now, ...gone].indexOf(id) + 1}` : words;
   };
-  return { ...left, prompt: node.prompt.replace(NAMED_INPUT, rename) };
+  const pictures = listInputs({ ...node, ...left }, nodes, 'image');
+  let place = 0;
+  return {
+    ...left,
+    // In the order in which the card shows them, since another picture can turn frames into references.
+    parentIds: left.parentIds.map((id) => (pictures.includes(id) ? pictures[place++]! : id)),
+    prompt: node.prompt.replace(NAMED_INPUT, rename),
+  };
 }
 
 /** The first words in a prompt that name an input which isn't connected, such as "image 3". */
