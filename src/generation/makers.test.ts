@@ -218,6 +218,28 @@ test.each([TOGETHER, APART])(
   },
 );
 
+test.each([{ type: 'Image', imageModel: TOGETHER } as const, { type: 'Video', ...VIDEO } as const])(
+  'undoing a correction brings back the words and their own result, with the new one behind it: $type',
+  async (fields) => {
+    const { press, answer, canvas, node } = openWindow({ ...fields, prompt: 'A red hat' });
+    await press();
+    await answer(0, { resultUrl: '/red.media' });
+    canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'A blue hat' } });
+    await press();
+    await answer(1, { resultUrl: '/blue.media' });
+    const shown = () => {
+      const { prompt, resultUrls = [], carouselIndex = 0 } = node() ?? {};
+      return [prompt, ...keys([resultUrls[carouselIndex] ?? ''])];
+    };
+    expect(shown()).toEqual(['A blue hat', '/blue.media']);
+    canvas.undo();
+    expect(shown()).toEqual(['A red hat', '/red.media']);
+    expect(keys(node()?.resultUrls)).toEqual(['/red.media', '/blue.media']);
+    canvas.redo();
+    expect(shown()).toEqual(['A blue hat', '/blue.media']);
+  },
+);
+
 test('undoing a combination gives the new picture to the node alone, without those of the others', async () => {
   const other = makeNode('b', 'Image', { resultUrl: '/b.png', calloutCode: '2' });
   const own = { status: 'success', resultUrl: '/a.png', calloutCode: '1' } as const;

@@ -86,6 +86,10 @@ export const shownResultIndex = (node: WorkflowNode) =>
     ? Math.max(0, resultUrlsOf(node).indexOf(shownPicture(node)?.url ?? ''))
     : (node.carouselIndex ?? 0);
 
+/** The words that the shown result was made from. Those of the others may have been given up. */
+export const wordsOfShown = (node: WorkflowNode) =>
+  node.carouselSettings?.[shownResultIndex(node)]?.prompt ?? node.prompt;
+
 /** The changes that drop the list of variations but keep the shown picture. */
 export const withoutVariations = (node: WorkflowNode): NodePatch =>
   node.imageVariations ? { imageVariations: undefined, carouselIndex: shownResultIndex(node) } : {};

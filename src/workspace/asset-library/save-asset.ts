@@ -4,7 +4,7 @@ import { callShell } from '../../backend/shell.ts';
 import { parentsOf } from '../../document/inputs/connections.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
 import { getNodeOutputs } from '../../document/results/node-media.ts';
-import { shownResultIndex } from '../../document/results/shown-picture.ts';
+import { wordsOfShown } from '../../document/results/shown-picture.ts';
 import { canvas } from '../../document/store.ts';
 import { loadReferenceAssets } from '../../workflow/reference-assets.ts';
 
@@ -39,10 +39,6 @@ export async function saveAsset(node: WorkflowNode, form: AssetForm) {
   });
   await loadReferenceAssets();
 }
-
-/** The words that the shown picture was made with. Those of the others may have been given up. */
-const wordsOfShown = (node: WorkflowNode) =>
-  node.carouselSettings?.[shownResultIndex(node) ?? 0]?.prompt ?? node.prompt;
 
 /**
  * Whether the node's prompt describes its picture. That of an uploaded picture is only its file name,
