@@ -221,10 +221,13 @@ test.each([TOGETHER, APART])(
 test.each([{ type: 'Image', imageModel: TOGETHER } as const, { type: 'Video', ...VIDEO } as const])(
   'undoing a correction brings back the words and their own result, with the new one behind it: $type',
   async (fields) => {
-    const { press, answer, canvas, node } = openWindow({ ...fields, prompt: 'A red hat' });
+    const { press, answer, canvas, node } = openWindow(fields);
+    const write = (prompt: string) =>
+      canvas.edit({ kind: 'patch', id: 'a', patch: { prompt } }, 'prompt:a');
+    write('A red hat');
     await press();
     await answer(0, { resultUrl: '/red.media' });
-    canvas.edit({ kind: 'patch', id: 'a', patch: { prompt: 'A blue hat' } });
+    write('A blue hat');
     await press();
     await answer(1, { resultUrl: '/blue.media' });
     const shown = () => {

@@ -31,6 +31,8 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
     canvas.correctUnsaved([{ id: planned.id, patch: complete }]);
     const node = { ...planned, ...complete(planned) };
     const own = runs.begin(node, nodes, assemblePrompt(node, nodes), context);
+    // Words that are written after the order, without leaving the field, are an undo step of their own.
+    canvas.endStep();
     own.run.change({
       status: 'loading',
       generationJobId: own.run.jobId,
