@@ -35,10 +35,8 @@ export interface Connector {
 }
 
 /** Draws a line from a connector to the pointer, and connects the nodes when the pointer is released. */
-export function handleConnectorPointerDown(
-  event: PointerEvent,
-  { nodeIds, side, bounds }: Connector,
-) {
+export function handleConnectorPointerDown(event: PointerEvent, connector: Connector) {
+  const { nodeIds, side, bounds } = connector;
   const [nodeId] = nodeIds;
   if (event.button !== 0 || !nodeId) return;
   const started = performance.now();
@@ -53,7 +51,7 @@ export function handleConnectorPointerDown(
   const show = () => {
     const hoveredNodeId = hoveredNode();
     if (hoveredNodeId !== asked.hoveredNodeId) {
-      const refusal = hoveredNodeId && refusalOf(nodeIds, side, hoveredNodeId);
+      const refusal = hoveredNodeId && refusalOf(connector, hoveredNodeId);
       asked = { hoveredNodeId, refusal };
     }
     useGestures.setState({
@@ -81,8 +79,8 @@ export function handleConnectorPointerDown(
       const isAimed = isDragged() && performance.now() - started >= THROW_MS;
       // After a quick drag, nobody has had the time to read the reason beside the pointer.
       if (asked.refusal) showAlert(asked.refusal);
-      else if (hovered) drawConnection(nodeIds, side, hovered);
-      else openConnectorMenu({ nodeIds, side }, isAimed ? point : undefined);
+      else if (hovered) drawConnection(connector, hovered);
+      else openConnectorMenu(connector, isAimed ? point : undefined);
     },
   });
 }
@@ -98,32 +96,28 @@ function nodeUnder(point: ScreenPoint, except: readonly string[]) {
   return (under.findLast(({ id }) => isNodeSelected(state, id)) ?? under.at(-1))?.id;
 }
 
-export function connectionChanges(
-  nodeIds: readonly string[],
-  side: 'left' | 'right',
-  hovered: string,
-) {
+/** The changes that connect a connector's nodes with another one, as far as that is possible. */
+export function connectionChanges({ nodeIds, side }: Connector, other: string) {
   const { nodes } = canvas.getState();
   return side === 'right'
-    ? connectNodes(nodeIds, hovered, nodes)
-    : nodeIds.flatMap((id) => connectNodes([hovered], id, nodes));
+    ? connectNodes(nodeIds, other, nodes)
+    : nodeIds.flatMap((id) => connectNodes([other], id, nodes));
 }
 
-const pairsOf = (nodeIds: readonly string[], side: 'left' | 'right', other: string) =>
+const pairsOf = ({ nodeIds, side }: Connector, other: string) =>
   nodeIds.map((id) =>
     side === 'right' ? { parentId: id, childId: other } : { parentId: other, childId: id },
   );
 
-/** The connections that these nodes have with another one on this side. */
-export const findConnections = (...nodes: Parameters<typeof pairsOf>) =>
-  pairsOf(...nodes).filter(({ parentId, childId }) =>
+/** The connections that a connector's nodes have with another one. */
+export const findConnections = (connector: Connector, other: string) =>
+  pairsOf(connector, other).filter(({ parentId, childId }) =>
     canvas.getNode(childId)?.parentIds.includes(parentId),
   );
 
-export function drawConnection(...drawn: Parameters<typeof connectionChanges>) {
-  canvas.edit(connectionChanges(...drawn));
-  const [nodeIds, side, hovered] = drawn;
-  tellWhatIsUnused(side === 'right' ? [hovered] : nodeIds);
+export function drawConnection(connector: Connector, other: string) {
+  canvas.edit(connectionChanges(connector, other));
+  tellWhatIsUnused(connector.side === 'right' ? [other] : connector.nodeIds);
 }
 
 /** A node may have more connections than its model can use: a note says so. */
@@ -145,12 +139,14 @@ function tellWhatIsUnused(childIds: readonly string[]) {
 }
 
 /** The reason why the hovered node can't be connected; undefined when it can. */
-function refusalOf(nodeIds: readonly string[], side: 'left' | 'right', hovered: string) {
+function refusalOf(connector: Connector, hovered: string) {
+  const { nodeIds, side } = connector;
+  const canConnect = (id: string) => connectionChanges({ nodeIds: [id], side }, hovered).length > 0;
   // Of several nodes, one that can be connected is enough.
-  if (nodeIds.some((id) => connectionChanges([id], side, hovered).length > 0)) return undefined;
-  if (findConnections(nodeIds, side, hovered).length > 0) return 'These are connected already.';
+  if (nodeIds.some(canConnect)) return undefined;
+  if (findConnections(connector, hovered).length > 0) return 'These are connected already.';
   const index = canvas.getNodeIndex();
-  const [pair] = pairsOf(nodeIds, side, hovered);
+  const [pair] = pairsOf(connector, hovered);
   if (!pair) return undefined;
   const { parentId, childId } = pair;
   const refusal = refuseConnection(parentId, childId, index) ?? 'type';

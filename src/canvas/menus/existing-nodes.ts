@@ -10,18 +10,19 @@ import type { ActionEntry, Submenu } from './menu-entry.ts';
 
 /** The submenu with the nodes of the canvas that can be connected, or disconnected. */
 export function existingNodes({ nodeIds, side = 'right' }: ActionContext): readonly Submenu[] {
+  const connector = { nodeIds, side };
   const others = readingOrder(canvas.getState().nodes).filter((id) => !nodeIds.includes(id));
   const entries = canvas.getNodes(others).flatMap((node): ActionEntry[] => {
     const { id } = node;
     const name = createNodeDisplayTitle(node);
-    const connections = findConnections(nodeIds, side, id);
+    const connections = findConnections(connector, id);
     if (connections.length > 0) {
       const run = () => connections.forEach(removeConnection);
       return [{ action: { id, label: `Disconnect ${name}`, run }, icon: Unplug }];
     }
-    if (connectionChanges(nodeIds, side, id).length === 0) return [];
+    if (connectionChanges(connector, id).length === 0) return [];
     const run = () => {
-      drawConnection(nodeIds, side, id);
+      drawConnection(connector, id);
       speak(`Connected with ${name}`);
     };
     return [{ action: { id, label: name, run }, icon: Cable }];
