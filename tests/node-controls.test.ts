@@ -395,6 +395,8 @@ test('a picture is called a reference as soon as a clip waits for a sound as wel
   await select('with-waves');
   await card('with-waves').getByText('1 reference · 1 sound').waitFor();
   expect(await card('with-waves').getByText('Start Frame').count()).toBe(0);
+  await patch('with-waves', { parentIds: ['some-waves'] });
+  await page.getByText('Connect a picture or another clip as well').waitFor();
 });
 
 test('the smallest card has room for the buttons of what waits and of what is being made', async () => {
