@@ -66,8 +66,7 @@ function isLeftToCanvas(event: KeyboardEvent, action: CanvasAction) {
   const isUndo = action === canvasActions.undo || action === canvasActions.redo;
   if (!isUndo && action !== canvasActions.clearSelection) return false;
   const { activeElement } = document;
-  const isWriting = isTextEntryTarget(activeElement);
-  if (isWriting && !(isUndo && isLeftByText(event, action))) return false;
+  if (isTextEntryTarget(activeElement) && (!isUndo || travelInText(event, action))) return false;
   return !ownsKeys(activeElement, { isUndo }) && !isCanvasCovered();
 }
 
@@ -77,18 +76,19 @@ const notePress = ({ target }: PointerEvent) => {
 };
 
 /**
- * Takes back what was written in the focused text. Answers whether the canvas has to do it: where nothing was written,
- * or where the model or a setting of its card was chosen last, which leaves the cursor in the text. Whoever has pressed
- * the text since means that.
+ * Undoes or redoes a phrase of the focused text. Answers false where the canvas has to undo: nothing was written in the
+ * text, or the model or a setting of its card was chosen last. That leaves the cursor in the text, which is only meant
+ * again once it has been pressed.
  */
-function isLeftByText(event: KeyboardEvent, action: CanvasAction) {
+function travelInText(event: KeyboardEvent, action: CanvasAction) {
   const { activeElement } = document;
-  if (!hasOwnHistory(activeElement)) return false;
+  // The browser does it by itself, as in a password.
+  if (!hasOwnHistory(activeElement)) return true;
   event.preventDefault();
   const direction = action === canvasActions.undo ? 'past' : 'future';
   const id = cardIdOf(activeElement);
-  if (id && !activeElement?.contains(lastPressed) && changesChoice(direction, id)) return true;
-  return !travelInField(activeElement, direction);
+  if (id && !activeElement?.contains(lastPressed) && changesChoice(direction, id)) return false;
+  return travelInField(activeElement, direction);
 }
 
 /** Listens for shortcuts before any other element does. Returns the function that stops listening. */

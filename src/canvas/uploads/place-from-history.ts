@@ -100,7 +100,7 @@ async function imageNode(item: AssetHistoryItem, model: string): Promise<Workflo
   return {
     ...cardOf('Image', model),
     ...shownAs(item),
-    // Where this isn't a size, the model's own start is.
+    // Where "1K" names no size, the card keeps the first one of its model.
     ...(labelOfResolution(model, '1K') === '1K' && { resolution: '1K' }),
     resultAspectRatio,
     aspectRatio: nearestAspectLabel(resultAspectRatio),
