@@ -1,6 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { rm } from 'node:fs/promises';
-import { join } from 'node:path';
 import { Failure, messageOf } from '../../shared/failure.ts';
 import { textOf } from '../../shared/fields.ts';
 import type { GenerationResult } from '../../shared/generation-answers.ts';
@@ -28,7 +26,6 @@ import {
   saveAssetHistoryItem,
 } from '../services/library/asset-history-store.ts';
 import { mediaFoldersOf } from '../services/library/library-dir.ts';
-import { UNFINISHED } from '../services/library/library-sidecar.ts';
 import { isOwnTrouble, writeResult } from '../services/providers/fetch-result.ts';
 import {
   getManagedProviderCredential,
@@ -195,18 +192,10 @@ export function createManagedGenerations(
 }
 
 /** Writes a clip to a temporary file while it downloads, because it can be too large for the memory. */
-async function receiveFile(folder: string, body: ReadableStream<Uint8Array>) {
-  const path = join(folder, UNFINISHED + randomUUID());
-  try {
-    await writeResult(path, body);
-    return path;
-  } catch (error) {
-    await rm(path, { force: true });
-    throw isOwnTrouble(error)
-      ? Object.assign(error as Error, { retryAfterMs: FULL_DISK_PAUSE_MS })
-      : error;
-  }
-}
+const receiveFile = (folder: string, body: ReadableStream<Uint8Array>) =>
+  writeResult(folder, body).catch((error) => {
+    throw isOwnTrouble(error) ? Object.assign(error, { retryAfterMs: FULL_DISK_PAUSE_MS }) : error;
+  });
 
 function readJob(type: 'image' | 'video', payload: Record<string, unknown>): NewGeneration {
   const text = (name: string) => textOf(payload[name]);

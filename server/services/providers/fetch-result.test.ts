@@ -1,4 +1,5 @@
 import { readdirSync, rmSync } from 'node:fs';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../testing/temporary-folder.ts';
 import { fetchResult, pictureExtension } from './fetch-result.ts';
@@ -23,9 +24,12 @@ test.each(['', '\n<!DOCTYPE html><p>Bad gateway', '{"error":"busy"}'])(
   },
 );
 
-test('a result makes its folder anew if somebody has deleted it', async () => {
+test('a result makes its folder anew if somebody has deleted it, and says when the disk prevents that', async () => {
   const folder = temporaryFolder('results');
   rmSync(folder, { recursive: true });
-  await fetchResult('video', folder, { bytes: Buffer.from('film'), extension: 'mp4' }, 'Google');
-  expect(readdirSync(folder)).toHaveLength(1);
+  const film = { bytes: Buffer.from('film'), extension: 'mp4' };
+  await fetchResult('video', folder, film, 'Google');
+  const [name = ''] = readdirSync(folder);
+  const inFile = fetchResult('video', join(folder, name), film, 'Google');
+  await expect(inFile).rejects.toMatchObject({ code: 'NOT_WRITTEN' });
 });

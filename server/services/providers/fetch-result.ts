@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { rm, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { LARGEST_RESULT_BYTES } from '../../../shared/services/bounded-body.ts';
@@ -35,19 +35,9 @@ export async function fetchResult(
   label: string,
 ): Promise<ResultFile> {
   if ('withheld' in media) throw new Failure(media.withheld, { code: WITHHELD, statusCode: 410 });
-  const path = join(folder, UNFINISHED + randomUUID());
-  try {
-    if ('url' in media) {
-      const mimeType = await patiently(() => download(media, label, path));
-      const extension = type === 'image' ? pictureExtension(media.url, mimeType) : 'mp4';
-      return { path, extension };
-    }
-    await writeResult(path, mediaIn([media.bytes], label));
-    return { path, extension: media.extension };
-  } catch (error) {
-    await rm(path, { force: true });
-    throw error;
-  }
+  if ('url' in media) return patiently(() => download(type, folder, media, label));
+  const path = await writeResult(folder, mediaIn([media.bytes], label));
+  return { path, extension: media.extension };
 }
 
 async function patiently<Result>(work: () => Promise<Result>) {
@@ -71,7 +61,7 @@ export const isOwnTrouble = (error: unknown) => (error as Failure).code === 'NOT
 type Address = Extract<GeneratedMedia, { url: string }>;
 
 /** The download may take any time, as long as data keep arriving. */
-const download = (address: Address, label: string, path: string) =>
+const download = (type: ResultKind, folder: string, address: Address, label: string) =>
   abortWhenSilent(LONGEST_SILENCE_MS, async (signal, onPart) => {
     const response = await open(address, signal);
     const { ok, status: statusCode, body } = response;
@@ -79,8 +69,10 @@ const download = (address: Address, label: string, path: string) =>
       await body?.cancel();
       throw new Failure(`${label} download failed: HTTP ${statusCode}`, { statusCode });
     }
-    await writeResult(path, mediaIn(body ?? [], label, onPart));
-    return response.headers.get('content-type') ?? '';
+    const path = await writeResult(folder, mediaIn(body ?? [], label, onPart));
+    const mimeType = response.headers.get('content-type') ?? '';
+    const extension = type === 'image' ? pictureExtension(address.url, mimeType) : 'mp4';
+    return { path, extension };
   });
 
 /**
@@ -96,12 +88,18 @@ async function open({ url, headers, proxy: dispatcher }: Address, signal: AbortS
   return typeof answer === 'string' ? fetchPublicly(answer, options) : answer;
 }
 
-/** Writes a result while it arrives, and tells a failure of the disk from one of the provider. */
-export async function writeResult(path: string, parts: AsyncIterable<Uint8Array>) {
+/**
+ * Writes a result to a temporary file while it arrives, and answers the path of that. A failure of the disk is
+ * told from one of the provider.
+ */
+export async function writeResult(folder: string, parts: AsyncIterable<Uint8Array>) {
+  const path = join(folder, UNFINISHED + randomUUID());
   try {
-    makeFolder(dirname(path));
+    makeFolder(folder);
     await writeFile(path, parts, { flush: true });
+    return path;
   } catch (cause) {
+    await rm(path, { force: true }).catch(() => {});
     throw isDiskTrouble(cause) ? notWritten(cause) : cause;
   }
 }
