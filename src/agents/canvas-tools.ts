@@ -16,7 +16,7 @@ import { originOf, type ToolCall } from './tools/plan-order.ts';
 import { readImages } from './tools/read-images.ts';
 import { type Asking, createOperationReader, type ToolWish } from './tools/read-operation.ts';
 import { type CallEnd, createRunNotes } from './tools/run-notes.ts';
-import { findSameCreation, isLateDeletion } from './tools/run-record.ts';
+import { findSameCreation, isLateDeletion, noteLateDeletion } from './tools/run-record.ts';
 
 interface AgentCanvasToolsDependencies extends PerformerDependencies {
   queue: Pick<Queue, 'triggerQueue' | 'findNodesToStart' | 'hasUnqueuedInputs'>;
@@ -64,7 +64,7 @@ export function createAgentCanvasTools(dependencies: AgentCanvasToolsDependencie
     }
     const { answerId } = originOf(call, asking);
     if (isDeletion && isLateDeletion(memory.recordOf(asking.runId), answerId)) {
-      memory.changeRecord(asking.runId, (record) => ({ ...record, toldOfDeletion: answerId }));
+      memory.changeRecord(asking.runId, (record) => noteLateDeletion(record, answerId));
       return { outcome: refuse(DELETION_IS_LATE, 'needless'), operation: wanted };
     }
     const { operation, left, kept } = leaveToPerson(wanted, call, asking);

@@ -17,7 +17,7 @@ import {
   type QueueNodes,
   queueRunOf,
 } from './plan-order.ts';
-import { noteFinished, noteOrder } from './run-record.ts';
+import { noteOrder, noteTold, UNUSED_PICTURE } from './run-record.ts';
 
 const WORDS_ARE_TYPED =
   'The person is typing the words for this right now, so it was not queued. Queue it again once they have finished.';
@@ -57,24 +57,21 @@ export function createAgentOrders(
     });
 
   /** Remembers what the agent is told. If it orders finished nodes again, the person is asked. */
-  function noteTold(
+  function noteLeftOut(
     { leftOut }: OrderPlan,
     targetNodeIds: readonly string[],
     { runId, answerId }: OrderOrigin,
   ) {
     const made = targetNodeIds.filter((id) => known.hasNewerResult(id, answerId));
     known.noteToldResults(made, answerId);
-    const repeated = [...leftOut].filter(([, reason]) => ALREADY_MADE.includes(reason));
+    const news = [...leftOut].flatMap(([id, reason]) => {
+      if (ALREADY_MADE.includes(reason)) return id;
+      return ABOUT_PICTURES.includes(reason) ? UNUSED_PICTURE : [];
+    });
     const nodes = canvas.getNodeIndex();
-    const isToldOfPicture = [...leftOut.values()].some((reason) => ABOUT_PICTURES.includes(reason));
-    memory.changeRecord(runId, (record) => ({
-      ...noteFinished(
-        noteOrder(record, made, nodes),
-        [...made, ...repeated.map(([id]) => id)],
-        answerId,
-      ),
-      toldOfPicture: record.toldOfPicture ?? (isToldOfPicture ? answerId : undefined),
-    }));
+    memory.changeRecord(runId, (record) =>
+      noteTold(noteOrder(record, made, nodes), [...made, ...news], answerId),
+    );
   }
 
   return {
@@ -83,7 +80,7 @@ export function createAgentOrders(
 
     order(operation: QueueNodes, targetNodeIds: readonly string[], origin: OrderOrigin): Outcome {
       const plan = planOrder(operation, targetNodeIds, origin);
-      noteTold(plan, targetNodeIds, origin);
+      noteLeftOut(plan, targetNodeIds, origin);
       const refuseAll = (reason: string, skipped?: Outcome['skipped']): Outcome => ({
         ...refuse(reason, skipped),
         queuedNodeIds: [],

@@ -16,6 +16,7 @@ import {
   hasChanged,
   isFinishedBefore,
   isOrderedAgain,
+  UNUSED_PICTURE,
   wasToldBefore,
 } from './run-record.ts';
 
@@ -112,8 +113,10 @@ export function createOrderPlanner(
   /** What the agent seems to have forgotten about a photo that is attached, or in the node itself. It is told once. */
   function remindOfPicture(node: WorkflowNode, origin: OrderOrigin) {
     const { runId, answerId, attachedPictures = [] } = origin;
-    const { createdIds, originals, toldOfPicture = answerId } = memory.recordOf(runId);
-    if (node.parentIds.length > 0 || toldOfPicture !== answerId) return undefined;
+    const record = memory.recordOf(runId);
+    const { createdIds, originals } = record;
+    const wasTold = wasToldBefore(record, UNUSED_PICTURE, answerId);
+    if (node.parentIds.length > 0 || wasTold) return undefined;
     if (isImportedNode(node)) return originals.has(node.id) ? PHOTO_IS_UNUSED : undefined;
     if (!createdIds.has(node.id)) return undefined;
     const inputIds = [...createdIds].flatMap((made) => canvas.getNode(made)?.parentIds ?? []);

@@ -17,15 +17,14 @@ export interface RunRecord {
   failure?: FailedChange;
   /** The nodes that were ordered and not changed since. */
   orders: ReadonlyMap<string, OrderedNode>;
-  /** The answers that were told that a node is finished, by node id. */
+  /** What the model was told, with the answer that heard it first. For a finished node, that is the node's id. */
   told: ReadonlyMap<string, string>;
-  /** The answer that was told first that an attached picture is not connected. */
-  toldOfPicture?: string;
-  /** The answer that was told first that a deletion comes late. */
-  toldOfDeletion?: string;
   /** The changed nodes as they were before. For a copy, that is the node that was copied. */
   originals: ReadonlyMap<string, WorkflowNode>;
 }
+
+export const UNUSED_PICTURE = 'a picture is unused';
+const DELETION_IS_LATE = 'a deletion comes late';
 
 /** A call that has created nodes. */
 interface Creation {
@@ -141,19 +140,18 @@ export function noteOrder(
   return { ...record, orders: new Map([...record.orders, ...ordered]) };
 }
 
-/** Notes that an answer was told that these nodes are finished. The first one counts. */
-export const noteFinished = (
+export const noteTold = (
   record: RunRecord,
-  nodeIds: readonly string[],
+  news: readonly string[],
   answerId: string,
 ): RunRecord => ({
   ...record,
-  told: new Map([...nodeIds.map((id) => [id, answerId] as const), ...record.told]),
+  told: new Map([...news.map((one) => [one, answerId] as const), ...record.told]),
 });
 
-/** Whether an earlier answer of the run was told so. */
-export const wasToldBefore = ({ told }: RunRecord, nodeId: string, answerId: string) =>
-  (told.get(nodeId) ?? answerId) !== answerId;
+/** Whether an earlier answer of the run was told this. */
+export const wasToldBefore = ({ told }: RunRecord, news: string, answerId: string) =>
+  (told.get(news) ?? answerId) !== answerId;
 
 /** The earlier call that asked for the same nodes, if one of them is still there. */
 export const findSameCreation = (
@@ -212,5 +210,8 @@ export const hasChanged = ({ creations, originals }: RunRecord) =>
  * at the end what nobody asked them to.
  */
 export const isLateDeletion = (record: RunRecord, answerId: string) =>
-  (record.toldOfDeletion ?? answerId) === answerId &&
+  !wasToldBefore(record, DELETION_IS_LATE, answerId) &&
   (hasChanged(record) || record.orders.size > 0);
+
+export const noteLateDeletion = (record: RunRecord, answerId: string) =>
+  noteTold(record, [DELETION_IS_LATE], answerId);
