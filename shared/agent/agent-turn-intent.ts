@@ -119,9 +119,14 @@ const findControls = (words: string) => ({
 });
 
 const TOLD_FIELDS = [
-  ...(['imageModel', 'videoModel', 'videoDuration', 'aspectRatio', 'resolution'] as const),
-  ...(['videoMode', 'generateAudio'] as const),
-];
+  'imageModel',
+  'videoModel',
+  'videoDuration',
+  'aspectRatio',
+  'resolution',
+  'videoMode',
+  'generateAudio',
+] as const;
 
 export function formatTurnIntentForPrompt(intent: TurnIntent) {
   const chosen = TOLD_FIELDS.filter((field) => (intent[field] ?? '') !== '');

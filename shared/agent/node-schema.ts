@@ -75,7 +75,10 @@ export type AgentNodeType = (typeof AGENT_CREATABLE_NODE_TYPES)[number];
 const words: readonly AgentNodeField[] = ['title', 'prompt'];
 const reference: readonly AgentNodeField[] = [
   ...words,
-  ...(['styleId', 'referenceAssetId', 'referenceId', 'referenceKind'] as const),
+  'styleId',
+  'referenceAssetId',
+  'referenceId',
+  'referenceKind',
 ];
 
 const fieldsByType: { [Type in NodeType]?: readonly AgentNodeField[] } = {

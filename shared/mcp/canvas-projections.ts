@@ -182,7 +182,8 @@ export function projectMcpCapabilities(context: AgentCanvasContext, input: Input
     validatedProviderIds: capabilities.validatedProviderIds,
     availableReferenceAssets: bounded(
       context.availableReferenceAssets,
-      ...(['availableReferenceAssets', cutPaths] as const),
+      'availableReferenceAssets',
+      cutPaths,
     ),
     ...next,
     ...toldOf(cutPaths),

@@ -311,9 +311,17 @@ function listenTo(fields: readonly (keyof CanvasState)[]): typeof canvas.store {
 }
 
 const sceneStore = listenTo([
-  ...(['nodes', 'groups', 'selectedNodeIds', 'selectionDisplayMode'] as const),
-  ...(['selectedConnection', 'highlightedNodeId', 'title', 'callouts'] as const),
-  ...(['workflowId', 'revision', 'openings'] as const),
+  'nodes',
+  'groups',
+  'selectedNodeIds',
+  'selectionDisplayMode',
+  'selectedConnection',
+  'highlightedNodeId',
+  'title',
+  'callouts',
+  'workflowId',
+  'revision',
+  'openings',
 ]);
 const nodesStore = listenTo(['nodes']);
 

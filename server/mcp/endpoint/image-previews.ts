@@ -53,7 +53,8 @@ async function drawPreview(source: string) {
       .resize({
         width: LONGEST_SIDE,
         height: LONGEST_SIDE,
-        ...({ fit: 'inside', withoutEnlargement: true } as const),
+        fit: 'inside',
+        withoutEnlargement: true,
       })
       .flatten({ background: 'white' })
       .jpeg({ quality: 82 })

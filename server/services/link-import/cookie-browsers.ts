@@ -189,16 +189,12 @@ async function readRegistry(key: string, name?: string) {
 }
 
 const WINDOWS_PROGRAMS: [RegExp, string][] = [
-  ...([
-    [/zen/, 'zen'],
-    [/firefox|mozilla/, 'firefox'],
-    [/brave/, 'brave'],
-  ] as [RegExp, string][]),
-  ...([
-    [/vivaldi/, 'vivaldi'],
-    [/opera/, 'opera'],
-    [/edge/, 'edge'],
-  ] as [RegExp, string][]),
+  [/zen/, 'zen'],
+  [/firefox|mozilla/, 'firefox'],
+  [/brave/, 'brave'],
+  [/vivaldi/, 'vivaldi'],
+  [/opera/, 'opera'],
+  [/edge/, 'edge'],
   [/chrome/, 'chrome'],
 ];
 

@@ -157,10 +157,21 @@ export function getSavedConversationTitle(run: Titled) {
 }
 
 const ATTACHMENT_FIELDS = [
-  ...(['id', 'nodeId', 'kind', 'name', 'mediaType', 'description', 'variantIndex'] as const),
-  ...(['variantCount', 'previewUrl', 'previewUrls', 'previewKind'] as const),
-  ...(['imageUrls', 'videoUrl', 'audioUrl'] as const),
-];
+  'id',
+  'nodeId',
+  'kind',
+  'name',
+  'mediaType',
+  'description',
+  'variantIndex',
+  'variantCount',
+  'previewUrl',
+  'previewUrls',
+  'previewKind',
+  'imageUrls',
+  'videoUrl',
+  'audioUrl',
+] as const;
 
 /** The fields of an attachment that the backend needs. */
 export const toRunAttachments = (

@@ -110,8 +110,12 @@ const generationChoices = {
   videoModel: label,
   videoMode: optional(
     z.enum([
-      ...(['standard', 'frame-to-frame', 'reference'] as const),
-      ...(['motion-control', 'video-edit', 'draft-enhance'] as const),
+      'standard',
+      'frame-to-frame',
+      'reference',
+      'motion-control',
+      'video-edit',
+      'draft-enhance',
     ]),
   ),
   frameInputs: optional(listOf(z.looseObject({ nodeId: shortText, order: frameOrder }))),
@@ -256,8 +260,10 @@ const fields = {
 
 /** The fields that hold one entry for each result, in the same order. */
 const LISTS_BY_RESULT = [
-  ...(['resultUrls', 'resultAspectRatios'] as const),
-  ...(['carouselSettings', 'imageArrayConnections'] as const),
+  'resultUrls',
+  'resultAspectRatios',
+  'carouselSettings',
+  'imageArrayConnections',
 ];
 
 /** Removes results with an invalid address, together with their entries in the other lists. */

@@ -66,9 +66,14 @@ function drawPart(image: ImageBitmap, part: EffectsFrame['part'], { width, heigh
   context.imageSmoothingQuality = 'high';
   context.drawImage(
     image,
-    ...([part.x * image.width, part.y * image.height] as const),
-    ...([part.width * image.width, part.height * image.height] as const),
-    ...([0, 0, width, height] as const),
+    part.x * image.width,
+    part.y * image.height,
+    part.width * image.width,
+    part.height * image.height,
+    0,
+    0,
+    width,
+    height,
   );
   return canvas;
 }

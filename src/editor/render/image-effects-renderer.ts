@@ -15,9 +15,19 @@ const SMALLEST_BAND = 2 ** 16;
 const LARGEST_BAND = 2 ** 22;
 const BAND_MS = 10;
 const TONE_KEYS = [
-  ...(['exposure', 'brilliance', 'highlights', 'shadows', 'contrast', 'brightness'] as const),
-  ...(['blackPoint', 'saturation', 'vibrance', 'warmth', 'tint', 'grayscale'] as const),
-];
+  'exposure',
+  'brilliance',
+  'highlights',
+  'shadows',
+  'contrast',
+  'brightness',
+  'blackPoint',
+  'saturation',
+  'vibrance',
+  'warmth',
+  'tint',
+  'grayscale',
+] as const;
 
 /** The passes that would change the picture with these values. */
 function passesFor(values: ImageEffectsUniforms) {
@@ -162,9 +172,7 @@ export class ImageEffectsRenderer {
     const framebuffer = gl.createFramebuffer();
     gl.texStorage2D(gl.TEXTURE_2D, 1, gl.RGBA8, this.#canvas.width, this.#canvas.height);
     gl.bindFramebuffer(gl.FRAMEBUFFER, framebuffer);
-    gl.framebufferTexture2D(
-      ...([gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, texture, 0] as const),
-    );
+    gl.framebufferTexture2D(gl.FRAMEBUFFER, gl.COLOR_ATTACHMENT0, gl.TEXTURE_2D, texture, 0);
     const buffer = { texture, framebuffer };
     this.#buffers[index] = buffer;
     return buffer;
