@@ -98,6 +98,7 @@ const choice = z.looseObject({
   settings: optional(heldSettings),
   unchosen: optional(listOf(settingName)),
   added: optional(listOf(settingName)),
+  // Older projects have a list of settings here.
   byOthers: optional(z.coerce.boolean()),
   variant: label,
 });

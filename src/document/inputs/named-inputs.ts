@@ -18,22 +18,23 @@ export function withoutInputs(
   nodes: NodeIndex,
 ): Pick<WorkflowNode, 'parentIds' | 'frameInputs' | 'prompt'> {
   const left = {
+    ...node,
     parentIds: node.parentIds.filter((id) => !removed.has(id)),
     frameInputs: node.frameInputs?.filter(({ nodeId }) => !removed.has(nodeId)),
   };
   const rename = (words: string, kind: string, number: string) => {
     const before = listInputs(node, nodes, kind);
-    const now = listInputs({ ...node, ...left }, nodes, kind);
+    const now = listInputs(left, nodes, kind);
     const id = before[Number(number) - 1];
     const gone = before.filter((one) => !now.includes(one));
     return id ? `${kind} ${[...now, ...gone].indexOf(id) + 1}` : words;
   };
-  const pictures = listInputs({ ...node, ...left }, nodes, 'image');
-  let place = 0;
+  const pictures = listInputs(left, nodes, 'image');
+  const places = left.parentIds.filter((id) => pictures.includes(id));
   return {
-    ...left,
     // In the order in which the card shows them, since another picture can turn frames into references.
-    parentIds: left.parentIds.map((id) => (pictures.includes(id) ? pictures[place++]! : id)),
+    parentIds: left.parentIds.map((id) => pictures[places.indexOf(id)] ?? id),
+    frameInputs: left.frameInputs,
     prompt: node.prompt.replace(NAMED_INPUT, rename),
   };
 }
