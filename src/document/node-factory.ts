@@ -82,7 +82,7 @@ export function createConnectedNode(
   };
   const place = dropPoint
     ? besideDrop(node, toCanvas(dropPoint, viewport))
-    : besideSource(node, source, isFed);
+    : besideSource(node, source, side);
   return {
     node: { ...node, ...place },
     ...(!isFed && { sourceParentIds: [...source.parentIds, node.id] }),
@@ -94,9 +94,12 @@ const besideDrop = (node: WorkflowNode, { x, y }: { x: number; y: number }) => (
   y: Math.round(y - getNodeHeight(node) / 2),
 });
 
-/** The position beside another node: on its right if the node is fed by it, otherwise on its left. */
-export const besideSource = (node: WorkflowNode, source: WorkflowNode, isFed: boolean) => ({
-  x: isFed ? source.x + getNodeWidth(source) + NODE_GAP : source.x - getNodeWidth(node) - NODE_GAP,
+/** The position of a node beside another one. */
+export const besideSource = (node: WorkflowNode, source: WorkflowNode, side: 'left' | 'right') => ({
+  x:
+    side === 'right'
+      ? source.x + getNodeWidth(source) + NODE_GAP
+      : source.x - getNodeWidth(node) - NODE_GAP,
   y: source.y,
 });
 

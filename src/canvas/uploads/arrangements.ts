@@ -44,8 +44,7 @@ export function inRowsInSight(): Arrangement {
 export const stackedBeside =
   (card: WorkflowNode): Arrangement =>
   (added) => {
-    const others = othersThan(added);
-    const corners = added.map((node) => besideSource(node, card, false));
-    const x = Math.min(...corners.map((corner) => corner.x));
-    return placeInputs(card, stackNodes(added, { x, y: card.y }, indexNodes(added)), others);
+    const x = Math.min(...added.map((node) => besideSource(node, card, 'left').x));
+    const column = stackNodes(added, { x, y: card.y }, indexNodes(added));
+    return placeInputs(card, column, othersThan(added));
   };
