@@ -61,6 +61,11 @@ const OUT_OF_ORDER = {
   advice: 'Wait a moment, then retry. If it keeps failing, switch provider.',
   passes: true,
 } as const;
+const KEY_ENDED = {
+  code: 'key-ended',
+  sentence: '{service} no longer takes this key. Make a new one.',
+  isAboutAccount: true,
+} as const;
 const RATE_LIMITED = {
   code: 'rate_limited',
   sentence: '{service} request limit reached. Try again shortly.',
@@ -275,17 +280,17 @@ const REFUSALS: readonly Refusal[] = [
     sentence: 'This key is restricted to other services. Allow {service} in its settings.',
     isAboutAccount: true,
   },
-  {
-    code: 'key-ended',
-    signs:
-      /\bconsumer invalid\b|\binvalid grant\b|\bproject\b[^|]{0,40}\barchived|(?:\bservice account|(?<!\baccount [^|]*)\b(?:key|(?<!access )token))\b[^|]{0,60}\b(?:leaked|compromised|expired|revoked|disabled|deactivated|blocked|deleted|rotated|inactive)/,
-    sentence: '{service} no longer takes this key. Make a new one.',
-    isAboutAccount: true,
-  },
+  // Google calls such a key an account.
+  { ...KEY_ENDED, signs: /\bservice account\b[^|]{0,60}\b(?:disabled|deleted)/ },
   {
     ...ACCOUNT_CLOSED,
     signs:
       /\b(?:account|user|consumer|project|organi[sz]ation|team|workspace|tenant)\b[^|]{0,60}\b(?:deactivated|suspended|closed|terminated|banned|disabled|locked|blocked|deleted)/,
+  },
+  {
+    ...KEY_ENDED,
+    signs:
+      /\bconsumer invalid\b|\binvalid grant\b|\bproject\b[^|]{0,40}\barchived|\b(?:key|(?<!access )token)\b[^|]{0,40}\b(?:leaked|compromised|expired|revoked|disabled|deactivated|blocked|deleted|rotated|inactive)/,
   },
   {
     code: 'role',
