@@ -10,8 +10,7 @@ interface NamedModel {
 const COMMON_PARTS =
   /^(?:\d.*|.|image|images|video|text|to|lite|fast|pro|mini|max|quality|standard|default|turbo|draft|motion|control|reference|preview|prime|imagine|banana|t2v|i2v)$/;
 /** "Use a cheaper model" leaves the choice to the assistant, but "the model's dress" doesn't. */
-const ANY_MODEL =
-  /\bmod(?:el|èle|ell|elo|ello|elu|elem|eli|elini|elle)s?\b(?!'s)|модел|モデル|模型|모델|نموذج/iu;
+const ANY_MODEL = /\bmod[eè]l\p{L}*\b(?!'s)|модел|モデル|模型|모델|نموذج/iu;
 /** "Which model was this made with?" asks for no other one. */
 const QUESTION_ABOUT_MODEL =
   /\b(?:which|what)\s+model\s+(?:is|was|are|were|did|has|have)\b[^.!?]*\b(?:made|generated|created|rendered|used?|from)\b[^.!?]*\?/gi;
