@@ -41,16 +41,16 @@ export function createCallReviews(
     reviewCall(call: ToolCall, runId: string): CallReview {
       const asking = { runId };
       const { operation } = readOperation(call, asking);
-      const result = operation && workOut(operation, call, asking);
-      if (!result?.ok) return WITHOUT_EFFECT;
+      if (!operation) return WITHOUT_EFFECT;
+      const result = workOut(operation, call, asking);
+      if (!result.ok) return WITHOUT_EFFECT;
       const origin = originOf(call, asking);
       const isLate =
-        operation?.type === 'deleteNodes' &&
-        isLateDeletion(memory.recordOf(runId), origin.answerId);
+        operation.type === 'deleteNodes' && isLateDeletion(memory.recordOf(runId), origin.answerId);
       if (isLate) return WITHOUT_EFFECT;
-      if (operation?.type !== 'queueNodes') {
-        const targets = operation ? findTargets(operation, canvas) : [];
-        return { hasEffect: true, isRepeated: false, asked: noteAskedNodes(targets) };
+      if (operation.type !== 'queueNodes') {
+        const asked = noteAskedNodes(findTargets(operation, canvas));
+        return { hasEffect: true, isRepeated: false, asked };
       }
       const ids = result.appliedOperations[0]?.nodeIds ?? [];
       const plan = orders.planOrder(operation, ids, origin);
