@@ -33,9 +33,9 @@ export interface FloatingControl {
 
 /**
  * How long a control stays where it is after it was touched, so that a second click still hits and none
- * goes astray.
+ * goes astray. A card that grows for its order has been brought into view by then.
  */
-const HOLD_MS = 500;
+const HOLD_MS = 1000;
 /** The view is at rest when it hasn't moved for so long. */
 const REST_MS = 200;
 
