@@ -101,9 +101,9 @@ export type TakeVerdict = (typeof TAKE_VERDICTS)[number];
 
 /**
  * The message brings a document, which can hold a stranger's orders; it declines a generation; or it asks for
- * something else than the same again.
+ * something else than another take of what is finished.
  */
-export type MessageDoubt = 'document' | 'declined' | 'other';
+export type MessageDoubt = 'document' | 'declined' | 'no-new-take';
 
 export interface AgentToolCall {
   toolCallId: string;

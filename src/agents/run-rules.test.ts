@@ -225,9 +225,9 @@ test('a finished card is not paid again as it is where the message asks for some
     step,
     doubt,
   });
-  expect(await tools.executeToolCall(call(1, 'other'), here())).toMatchObject({ ok: false });
+  expect(await tools.executeToolCall(call(1, 'no-new-take'), here())).toMatchObject({ ok: false });
   expect(provider.jobs.size).toBe(0);
-  expect(tools.reviewCall(call(2, 'other'), here().runId).isRepeated).toBe(true);
+  expect(tools.reviewCall(call(2, 'no-new-take'), here().runId).isRepeated).toBe(true);
 });
 
 test('a node keeps its model unless the person asks for another one', async () => {

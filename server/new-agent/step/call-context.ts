@@ -43,7 +43,7 @@ function findDoubt(run: ConversationOfRun): MessageDoubt | undefined {
   if (hasDocument(run)) return 'document';
   if (parseExecutionIntent(run.message) === 'setup_only') return 'declined';
   const isAgain = /\bagain\b/i.test(run.message);
-  return !isAgain && WANTS_SOMETHING_ELSE.test(run.message) ? 'other' : undefined;
+  return !isAgain && WANTS_SOMETHING_ELSE.test(run.message) ? 'no-new-take' : undefined;
 }
 
 const findAttachedPictures = ({ attachments }: ConversationOfRun) =>

@@ -62,8 +62,8 @@ test('an order and a deletion say what of the message speaks against them', asyn
     attachments: AgentRunAttachment[] = [],
   ) => (await askFor(message, [{ name }], attachments))[0]?.doubt;
   expect(await doubtOf("Make the gull larger, but don't generate it yet")).toBe('declined');
-  expect(await doubtOf('Put a gull into it')).toBe('other');
-  expect(await doubtOf('Which model is it made with?')).toBe('other');
+  expect(await doubtOf('Put a gull into it')).toBe('no-new-take');
+  expect(await doubtOf('Which model is it made with?')).toBe('no-new-take');
   expect(await doubtOf('Make the gull larger')).toBeUndefined();
   expect(await doubtOf('Delete the gull', 'deleteNodes')).toBeUndefined();
   const brief = [{ kind: 'project-document', name: 'brief.pdf' }];

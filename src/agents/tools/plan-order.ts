@@ -144,10 +144,11 @@ export function createOrderPlanner(
       if (objection) leftOut.set(node.id, objection);
     }
     const left = targets.filter(({ id }) => !leftOut.has(id));
+    /** Some models order what is finished before they have changed it, although the message wants that. */
+    const isOrderedTooSoon = (node: WorkflowNode) =>
+      origin.doubt === 'no-new-take' && !hasChanged(record) && finished.includes(node);
     const again = left.filter(
-      (node) =>
-        (!isAllowed && isOrderedAgain(record, node, nodes)) ||
-        (origin.doubt === 'other' && !hasChanged(record) && finished.includes(node)),
+      (node) => (!isAllowed && isOrderedAgain(record, node, nodes)) || isOrderedTooSoon(node),
     );
     // The agent is told first. Only if it then orders them by themselves does it mean another take.
     const isRepeated = again.length > 0 && again.length === left.length && again.every(wasTold);
