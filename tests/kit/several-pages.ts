@@ -25,10 +25,7 @@ export const storageOf = (entries: () => Map<string, string>) =>
  * Lets several pages run in one process, with false timers. Each page has its own window, session storage
  * and timers, and all share `stored`. `running.page` is the page whose code is running.
  */
-export function installPages<Page extends LoadedPage>(
-  running: { page: Page },
-  stored: Map<string, string>,
-) {
+export function installPages(running: { page: LoadedPage }, stored: Map<string, string>) {
   vi.stubGlobal(
     'localStorage',
     storageOf(() => stored),
