@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { pause } from '../shared/pause.ts';
 import { addCard } from './kit/add-card.ts';
 import { startApplication, submissions } from './kit/application.ts';
 import { openNewCanvas } from './kit/new-canvas.ts';
@@ -212,4 +213,20 @@ test('a key that is held down orders one picture, and a double click on "Cancel"
   await gateway('faults', { method: 'DELETE' });
   await find('generation-loader').waitFor({ state: 'detached' });
   expect(await submissions(running.profile, 'A fox in the rain')).toBe(2);
+});
+
+test('an order that a busy service has refused leaves at once on "Cancel", and never goes out again', async () => {
+  const { window } = running.application;
+  const made = await received();
+  await openNewCanvas(window);
+  await addCard(window, { x: 600, y: 250, prompt: 'A fox in the wind' });
+  await misbehave({ delayMs: 2500, status: 429, retryAfter: 5 });
+  await find('node-generate-button').click();
+  await expect.poll(received, PATIENCE).toBe(made + 1);
+  // By now it is refused, and the window has last heard that it was sent.
+  await pause(3000);
+  await find('generation-cancel').click();
+  await find('generation-loader').waitFor({ state: 'detached', timeout: 1000 });
+  await pause(6000);
+  expect(await received()).toBe(made + 1);
 });

@@ -41,6 +41,14 @@ export function createGenerationHandlers(
       })) as Answer<'cancel-generation'>;
     },
 
+    'withdraw-generation': async (order) =>
+      managed.withdraw(order.jobId)
+        ? { isWithdrawn: true }
+        : ((await callBackend('/api/withdraw-generation', {
+            method: 'POST',
+            body: order,
+          })) as Answer<'withdraw-generation'>),
+
     async 'generation-status'(node) {
       const backend = async () => [await generationStatus(node)];
       const [status] = await readGenerationStatuses([node], { managed: managed.status, backend });

@@ -171,6 +171,8 @@ export function createManagedGenerations(
 
   return {
     generate,
+    /** Cancels an order if nothing of it is at its service, and returns whether it did. */
+    withdraw: (orderId: string) => waiting.cancelUnsent(orderId) || runs.withdraw(orderId),
     /** Cancels an order that wasn't sent yet. The result of a sent one goes into the media history. */
     cancelUnsent(orderId: string) {
       waiting.cancelUnsent(orderId);

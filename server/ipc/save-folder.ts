@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises';
 import { messageOf } from '../../shared/failure.ts';
 import { fieldsOf, stringOf } from '../../shared/fields.ts';
+import { withinTime } from '../../shared/within-time.ts';
 import { readJson, writeJson } from '../utils/files.ts';
-import { withinTime } from '../utils/within-time.ts';
 
 /** A disk in the network that is gone may take minutes to say so. The dialog doesn't wait for it. */
 const PATIENCE_MS = 1000;

@@ -42,9 +42,11 @@ export function createWaitingOrders() {
       orders.set(order.jobId, { generation: describe(order), cancellation, turn });
       return turn;
     },
+    /** Returns whether the order was waiting. */
     cancelUnsent(orderId: string) {
-      for (const [jobId, { cancellation }] of orders)
-        if (belongsToOrder(jobId, orderId)) cancellation.abort();
+      const meant = [...orders].filter(([jobId]) => belongsToOrder(jobId, orderId));
+      for (const [, { cancellation }] of meant) cancellation.abort();
+      return meant.length > 0;
     },
     /** The node's waiting orders, newest first. */
     ofNode: (nodeId: string, workflowId = '') =>

@@ -15,6 +15,9 @@ export function generationRoutes(service: GenerationService, settings: AppLocals
   routes.post('/cancel-generation', (request, response) =>
     service.cancelGenerationHandler(read(request), response),
   );
+  routes.post('/withdraw-generation', (request, response) =>
+    service.withdrawGenerationHandler(read(request), response),
+  );
   routes.get('/generation-status/:nodeId', (request, response) =>
     service.generationStatusHandler(read(request), response),
   );

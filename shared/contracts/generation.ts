@@ -14,6 +14,9 @@ import {
 /** A payload that is passed on unchecked, because the service that generates checks it. */
 const unread = <Request>() => anyObject as unknown as (kinds: Kinds) => z.ZodType<Request, Request>;
 
+const order = ({ fields, filledText }: Kinds) =>
+  fields({ nodeId: filledText, workflowId: filledText, jobId: filledText });
+
 const askedNode = ({ fields, filledText }: Kinds) =>
   fields({
     nodeId: filledText,
@@ -40,13 +43,18 @@ export const generationRequests = {
     delivery: generation,
   },
   'cancel-generation': {
-    payload: ({ fields, filledText }) =>
-      fields({ nodeId: filledText, workflowId: filledText, jobId: filledText }),
+    payload: order,
     /**
      * `stopped` counts the tasks that the provider has stopped. `kept` are the results that were
      * already there while the order was still waiting for others.
      */
     answer: typed<Done & { stopped: number; kept?: GenerationStatusResponse }>(),
+    delivery: repeatable,
+  },
+  /** Cancels an order if nothing of it is at its service. Any other goes on. */
+  'withdraw-generation': {
+    payload: order,
+    answer: typed<{ isWithdrawn: boolean }>(),
     delivery: repeatable,
   },
   'generation-status': {

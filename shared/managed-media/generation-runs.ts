@@ -8,6 +8,7 @@ import {
 } from '../managed-generations.ts';
 import { hasTaskEnded, LONGEST_TASK_MS, saysNothingIsThere } from '../services/follow-task.ts';
 import type { OrderWatch } from '../services/paid-request.ts';
+import type { ProviderStatusEvent } from '../services/provider-status.ts';
 import { belongsToOrder, orderIdOf, variationJobIdsOf } from '../variation-jobs.ts';
 import type {
   createMorlavexManagedMediaClient,
@@ -23,7 +24,7 @@ export const ASK_AGAIN_MS = 30_000;
 
 interface Run {
   cancellation: AbortController;
-  report?: ManagedGeneration['report'];
+  report?: ProviderStatusEvent;
 }
 
 /** The stored records of the generations. */
@@ -140,6 +141,15 @@ export function createGenerationRuns({ client, records, describeFailure, resumeL
     /** Marks a generation as running while it waits for its turn. */
     reserve: (jobId: string) => running.set(jobId, { cancellation: new AbortController() }),
     reportOf: (jobId: string) => running.get(jobId)?.report,
+    /** Stops an order if nothing of it is at its service, and returns whether it did. */
+    withdraw(orderId: string) {
+      const open = [orderId, ...variationJobIdsOf(orderId)]
+        .filter((jobId) => records.find(jobId)?.status === 'running')
+        .map((jobId) => running.get(jobId));
+      const isUnsent = open.length > 0 && open.every((one) => one?.report?.isOrdered === false);
+      if (isUnsent) for (const one of open) one?.cancellation.abort();
+      return isUnsent;
+    },
     /** Stops orders that haven't been sent. The results of others are saved in the media history. */
     cancelUnsent(orderId: string) {
       for (const [jobId, { cancellation }] of running) {

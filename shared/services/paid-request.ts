@@ -104,9 +104,19 @@ export async function paidRequest<Answer>(
 const uploadTo = (service: string, { onStatus, cancelSignal }: OrderWatch): Upload => ({
   cancelSignal,
   onSlow: () =>
-    onStatus?.({ phase: 'uploading', label: 'Uploading', detail: `Sending files to ${service}` }),
+    onStatus?.({
+      phase: 'uploading',
+      isOrdered: false,
+      label: 'Uploading',
+      detail: `Sending files to ${service}`,
+    }),
   onSent: () =>
-    onStatus?.({ phase: 'running', label: `Waiting on ${service}`, detail: 'All files are sent' }),
+    onStatus?.({
+      phase: 'running',
+      isOrdered: true,
+      label: `Waiting on ${service}`,
+      detail: 'All files are sent',
+    }),
 });
 
 /**

@@ -21,7 +21,7 @@ export interface ProviderStatusEvent {
   providerTaskKind?: string;
   providerState?: string;
   providerGeneration?: ProviderGeneration;
-  /** False while the order waits after a refusal, so that nothing of it can cost money. */
+  /** False while nothing of the order is at its service: during an upload, and after a refusal. */
   isOrdered?: boolean;
   /** The service has all clips, so that another order can begin to send large ones. */
   hasClips?: true;

@@ -63,5 +63,9 @@ async function askForStatuses() {
 }
 
 /** Cancels an order, at the provider too if it supports that. */
-export const cancelGeneration = (order: { nodeId: string; workflowId: string; jobId: string }) =>
+export const cancelGeneration = (order: Payload<'cancel-generation'>) =>
   callShell('cancel-generation', order);
+
+/** Cancels an order if nothing of it is at its service. Any other goes on. */
+export const withdrawGeneration = (order: Payload<'withdraw-generation'>) =>
+  callShell('withdraw-generation', order);

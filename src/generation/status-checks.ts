@@ -78,7 +78,6 @@ export function createStatusChecks(dependencies: StatusChecksParts) {
     if (!wasActive && !isGenerationActive(nodeId)) takeResult(node, answer, jobId);
     const isWaiting = canvas.getNode(nodeId)?.status === 'loading';
     onStatusChange(nodeId, isWaiting && answer.status === 'pending' ? answer : undefined);
-    // As soon as everything is sent, cancelling may cost money, and the card has to ask before.
     if (isWaiting && (!isOut || answer.phase === 'uploading')) checkSoon(nodeId);
     return true;
   }

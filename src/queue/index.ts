@@ -1,12 +1,15 @@
 import { useStore } from 'zustand';
 import { useShallow } from 'zustand/react/shallow';
 import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
+import { variationJobId } from '../../shared/variation-jobs.ts';
+import { withinTime } from '../../shared/within-time.ts';
 import { isNodeAtWork, isVideoNode } from '../../shared/workflow-node.ts';
 import {
   cancelGeneration as cancelOrder,
   generateImage,
   generateVideo,
   getGenerationStatus,
+  withdrawGeneration,
 } from '../backend/generation.ts';
 import { watchAccount } from '../backend/kept-for-account.ts';
 import { freezeFrame, saveMedia, trimAudio, trimVideo } from '../backend/media.ts';
@@ -244,6 +247,30 @@ export function useQueueWait(nodeId: string): Partial<Wait> {
 
 /** Cancels one variation, or everything that is being generated for the node. */
 export const cancelGeneration = cancelQueueNode;
+
+/** The time after which an order counts as sent, because nobody has answered. */
+const LONGEST_ANSWER_MS = 1000;
+
+/**
+ * Cancels what is sure to cost nothing, because it isn't at its service. Only the process that sends the order
+ * knows that. Returns false if the generation goes on.
+ */
+export async function cancelUnsent(nodeId: string, variation?: number) {
+  const { workflowId = '' } = canvas.getState();
+  const { generationCancelable, generationJobId: orderId = '' } = canvas.getNode(nodeId) ?? {};
+  if (!generationCancelable) {
+    const jobId = variation === undefined ? orderId : variationJobId(orderId, variation + 1);
+    const asked = withdrawGeneration({ nodeId, workflowId, jobId }).catch(() => undefined);
+    const answer = await withinTime(LONGEST_ANSWER_MS, asked);
+    if (!answer?.isWithdrawn) return false;
+    // The card may have heard of it already.
+    const { status, imageVariations = [] } = canvas.getNode(nodeId) ?? {};
+    const slot = variation === undefined ? undefined : imageVariations[variation];
+    if (status !== 'loading' || slot?.cancelled) return true;
+  }
+  cancelQueueNode(nodeId, variation);
+  return true;
+}
 
 /** The node that shows the job's result: the job's own node, or the stack that contains it. */
 export const useNodeOfJob = ({ nodeId }: QueueJob) =>

@@ -99,6 +99,11 @@ export async function openWindow(page: Page) {
       return done();
     },
     'read-queue': ({ workflowId }: { workflowId: string }) => queues.get(workflowId) ?? null,
+    'withdraw-generation'({ jobId }: { jobId: string }) {
+      const own = [...uploads].filter(([id]) => belongsToOrder(id, jobId));
+      for (const [, { cancel }] of own) cancel();
+      return { isWithdrawn: own.length > 0 };
+    },
     'cancel-generation'({ jobId }: { jobId: string }) {
       const own = [...uploads].filter(([id]) => belongsToOrder(id, jobId));
       for (const [, { cancel }] of own) cancel();

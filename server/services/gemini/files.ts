@@ -49,6 +49,7 @@ export async function uploadDataUrlToGeminiFile(
   const signal = AbortSignal.any([deadline ?? [], cancelSignal ?? []].flat());
   onStatus?.({
     phase: 'uploading',
+    isOrdered: false,
     label: 'Uploading source video',
     detail: 'Sending video to Google Files API',
   });

@@ -85,6 +85,7 @@ async function submit(plan: Plan, call: GoogleCall) {
   const body = { model: GEMINI_OMNI_MODEL, input: await inputOf(plan, call), ...settings };
   call.onStatus?.({
     phase: 'submitting',
+    isOrdered: true,
     hasClips: true,
     label: 'Submitting to Gemini Omni',
     detail: `Creating ${requestSummary.task.replaceAll('_', ' ')} interaction`,

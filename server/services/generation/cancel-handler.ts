@@ -5,7 +5,7 @@ import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { createKeyRemover } from '../providers/failures.ts';
 import type { BackendSettings } from '../providers/provider.ts';
 import { recordCancelledOrder } from './job-claim.ts';
-import { describeJob, findOrderJobs, isUnfinishedJob } from './job-status.ts';
+import { describeJob, findOrderJobs, isUnfinishedJob, wasSubmitted } from './job-status.ts';
 import type { GenerationParts, HandlerRequest, HandlerResponse } from './parts.ts';
 import { endJob } from './saved-results.ts';
 
@@ -75,5 +75,20 @@ export function createCancelHandler({ jobs, tracker, active, recovery }: Generat
       stopped: stopped.filter(Boolean).length,
       kept: kept && describeJob(kept),
     });
+  };
+}
+
+/**
+ * Cancels an order if nothing of it is at its service, so that it is sure to cost nothing. Any other goes on. It
+ * decides without a pause, so that no turn comes in between.
+ */
+export function createWithdrawHandler({ jobs, active }: GenerationParts) {
+  return async ({ body }: HandlerRequest, response: HandlerResponse) => {
+    const { jobId = '' } = (body ?? {}) as Record<string, string>;
+    const open = findOrderJobs(jobs, jobId).filter(isUnfinishedJob);
+    const isWithdrawn =
+      open.length > 0 && open.every((job) => active.hasOpenRequest(job) && !wasSubmitted(job));
+    if (isWithdrawn) for (const job of open) active.cancelUnsent(job.jobId);
+    return response.json({ isWithdrawn });
   };
 }

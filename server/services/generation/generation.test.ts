@@ -378,6 +378,24 @@ test('an order that is given up before it went out stays here', async () => {
   expect(send).toHaveBeenCalledOnce();
 });
 
+test('only what is not at its service can be withdrawn', async () => {
+  const { bench, service, generate } = setUp();
+  const busy = new Failure('Too many requests', { statusCode: 429, retryAfterMs: 60_000 });
+  const answers = [() => Promise.reject(busy), () => new Promise<never>(() => {})];
+  bench.images.mockImplementation((order) => paidRequest('Fal', answers.shift()!, order));
+  const part = { ...request, runId: 'run' };
+  const refused = generate({ ...part, jobId: 'job:variation:1' });
+  await expect.poll(() => answers).toHaveLength(1);
+  void generate({ ...part, jobId: 'job:variation:2' });
+  await expect.poll(() => answers).toHaveLength(0);
+  const withdraw = async (jobId: string) =>
+    (await bench.call(service.withdrawGenerationHandler, { body: { ...node, jobId } })).body;
+  expect(await withdraw('job')).toEqual({ isWithdrawn: false });
+  expect(await withdraw('job:variation:2')).toEqual({ isWithdrawn: false });
+  expect(await withdraw('job:variation:1')).toEqual({ isWithdrawn: true });
+  expect(await refused).toMatchObject({ body: { error: 'Generation cancelled' } });
+});
+
 test('an order that waits after a refusal cost nothing, whatever becomes of Morlavex', async () => {
   const { bench, generate, nodeStatus } = setUp();
   const busy = new Failure('Too many requests', { statusCode: 429, retryAfterMs: 60_000 });

@@ -3,7 +3,7 @@ import { type LivingProcesses, NO_OTHER_PROCESS } from '../../utils/living-proce
 import { createGenerationTracker, type GenerationListeners } from '../generationTracker.ts';
 import type { GenerationProvider } from '../providers/provider.ts';
 import { createActiveGenerations } from './active-generations.ts';
-import { createCancelHandler } from './cancel-handler.ts';
+import { createCancelHandler, createWithdrawHandler } from './cancel-handler.ts';
 import { createGenerationHandler } from './handler.ts';
 import { imageGeneration } from './image-generation.ts';
 import { GENERATION_PROVIDERS } from './provider-table.ts';
@@ -33,6 +33,7 @@ export function createGenerationService({
     generateImageHandler: createGenerationHandler(parts, imageGeneration),
     generateVideoHandler: createGenerationHandler(parts, videoGeneration),
     cancelGenerationHandler: createCancelHandler(parts),
+    withdrawGenerationHandler: createWithdrawHandler(parts),
     ...createStatusHandlers(parts),
     noteOrderlyEnd: recovery.noteOrderlyEnd,
     /** The number of running generations that could not be resumed after a restart. */

@@ -184,3 +184,6 @@ export function managedStatus({ nodeId, workflowId, jobId }: Payload<'generation
 
 /** Cancels an order that wasn't sent yet. The result of a sent one goes into the media history. */
 export const cancelManaged = runs.cancelUnsent;
+
+/** Cancels an order if nothing of it is at its service, and returns whether it did. */
+export const withdrawManaged = runs.withdraw;

@@ -4,7 +4,12 @@ import { isMorlavexManagedMediaModel } from '../../../shared/morlavex-managed-mo
 import { buildAuthHeaders } from '../../../shared/services/auth-headers.ts';
 import { askBackend } from './ask-backend.ts';
 import type { BrowserHandlers } from './browser-handlers.ts';
-import { cancelManaged, generateManaged, managedStatus } from './managed-generations.ts';
+import {
+  cancelManaged,
+  generateManaged,
+  managedStatus,
+  withdrawManaged,
+} from './managed-generations.ts';
 import { backendStatuses, orderAtBackend } from './orders.ts';
 
 const readStatuses = (nodes: Payload<'generation-statuses'>['nodes']) =>
@@ -44,6 +49,13 @@ export const serviceHandlers = {
       fallback: 'Failed to cancel the generation',
     });
   },
+  'withdraw-generation': async (order) =>
+    withdrawManaged(order.jobId)
+      ? { isWithdrawn: true }
+      : askBackend('/api/withdraw-generation', {
+          body: order,
+          fallback: 'Failed to cancel the generation',
+        }),
 
   'trim-video': (body) => askBackend('/api/trim-video', { body, fallback: 'Failed to trim video' }),
   'trim-audio': (body) => askBackend('/api/trim-audio', { body, fallback: 'Failed to trim audio' }),

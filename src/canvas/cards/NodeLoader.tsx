@@ -2,8 +2,8 @@ import { type ReactNode, useState } from 'react';
 import { useNodeField } from '../../document/store.ts';
 import {
   cancelGeneration,
+  cancelUnsent,
   generateNode,
-  useLiveStatus,
   useQueueWait,
   useRunPrompt,
 } from '../../queue/index.ts';
@@ -57,13 +57,10 @@ function QueuedLoader({ id, inputs }: NodeLoaderProps) {
 }
 
 function RunningLoader({ id, variation }: NodeLoaderProps) {
-  const isUnsent = useNodeField(id, 'generationCancelable') === true;
-  const isUploading = useLiveStatus(id)?.phase === 'uploading';
   const prompt = useNodeField(id, 'prompt');
   const words = useRunPrompt(id) ?? prompt;
   const label = useRunningLabel(id);
   const [isLeaving, setLeaving] = useState(false);
-  const giveUp = () => cancelGeneration(id, variation);
 
   if (isLeaving) {
     return (
@@ -71,7 +68,10 @@ function RunningLoader({ id, variation }: NodeLoaderProps) {
         <LoaderButton testId="generation-keep-waiting" onPress={() => setLeaving(false)} autoFocus>
           Keep waiting
         </LoaderButton>
-        <LoaderButton testId="generation-stop-waiting" onPress={giveUp}>
+        <LoaderButton
+          testId="generation-stop-waiting"
+          onPress={() => cancelGeneration(id, variation)}
+        >
           Stop waiting
         </LoaderButton>
       </GenerationLoader>
@@ -82,7 +82,7 @@ function RunningLoader({ id, variation }: NodeLoaderProps) {
       label={label}
       prompt={words}
       // Once the provider has the order, cancelling may still cost money, so the person is asked.
-      onCancel={isUnsent || isUploading ? giveUp : () => setLeaving(true)}
+      onCancel={async () => setLeaving(!(await cancelUnsent(id, variation)))}
     />
   );
 }

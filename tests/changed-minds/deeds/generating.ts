@@ -68,6 +68,7 @@ async function cancelCard(round: Round, id: string) {
   const { window } = round;
   if (!(await window.call<boolean>('hasOnCard', id, 'generation-cancel'))) return undefined;
   await window.call('pressOnResult', id, 'generation-cancel');
+  await window.call('rest');
   if (await window.call<boolean>('hasOnCard', id, 'generation-stop-waiting')) {
     await window.call('pressOnResult', id, 'generation-stop-waiting');
   }

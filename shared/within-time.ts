@@ -1,4 +1,4 @@
-import { pause } from '../../shared/pause.ts';
+import { pause } from './pause.ts';
 
 /** The result of the work, or undefined if it takes longer than that. The work then goes on. */
 export async function withinTime<Result>(ms: number, work: Promise<Result>) {
