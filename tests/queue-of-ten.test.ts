@@ -72,7 +72,9 @@ test('of ten pictures two are cancelled and one is refused; the others are made,
 
   // One that hangs at its service makes room for the next one.
   await misbehave({ delayMs: 600_000, status: 400, message: 'The prompt was refused.' });
-  await loaders.filter({ hasText: 'Generating' }).last().getByTestId('generation-cancel').click();
+  // At first the words above the button are longer, and it moves when they change.
+  const settled = loaders.filter({ hasText: 'Generating“' });
+  await settled.last().getByTestId('generation-cancel').click();
   const question = loaders.filter({ hasText: 'Stop waiting?' });
   await expect
     .poll(() => question.textContent())
