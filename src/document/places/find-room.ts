@@ -11,7 +11,7 @@ export interface Way {
 }
 
 const STAY: Way = { dx: 0, dy: 0 };
-const EVERYWHERE: Box = {
+export const EVERYWHERE: Box = {
   left: Number.NEGATIVE_INFINITY,
   top: Number.NEGATIVE_INFINITY,
   right: Number.POSITIVE_INFINITY,

@@ -104,6 +104,12 @@ test.each([
   ['below the first one, where the next card ends the line', -600, [at(400, 0)], [-600, 348]],
   ['below the first one, where the window ends the line', 0, [], [0, 348]],
   ['right of there, where another card is below', 0, [at(-100, 400)], [348, 348]],
+  [
+    'past the window, where there is no room below for long',
+    0,
+    [filled(348, 2000, 4000)],
+    [896, 0],
+  ],
 ])('what belongs together goes on %s', (_, x, others, place) => {
   const series = [at(x, 0), at(x + 448, 0)];
   const placed = placeAfter([at(5, 5)], [...series, ...others], series[1]!, { visible });
@@ -115,6 +121,7 @@ test.each([
   ['beside it', [], [500, 0]],
   ['after what was made from it before', [made(500, 0, '0 0'), made(948, 0, '0 0')], [500, 348]],
   ['below it, if it stands in a row', [at(424, 0)], [0, 348]],
+  ['above it, if that is the nearest room', [at(424, 0), at(0, 348)], [0, -348]],
   ['beside it, if the last one was taken elsewhere', [made(500, 3000, '0 0')], [500, 0]],
 ])('what is made from a card stands %s', (_, others, place) => {
   const source = at(0, 0);
@@ -130,6 +137,16 @@ test('what is made from each card of a row stands below its own, also at the end
     results.push(...placeMadeFrom(source, two, [...row, ...results]));
   }
   expect(placesOf(results)).toEqual(row.flatMap(({ x }) => [348, 696].map((y) => [x, y])));
+});
+
+test('what is made from the cards of a row stands in their order, though it is wider', () => {
+  const row = [at(0, 0), at(424, 0), at(848, 0)];
+  const results: WorkflowNode[] = [];
+  for (const { x, id } of row) {
+    const wide = { ...made(x + 500, 0, id), customWidth: 500 };
+    results.push(...placeMadeFrom(at(x, 0), [wide], [...row, ...results]));
+  }
+  expect(placesOf(results)).toEqual([0, 524, 1048].map((x) => [x, 348]));
 });
 
 test('inputs stand in a column, in their order', () => {

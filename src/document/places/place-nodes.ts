@@ -1,6 +1,6 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
-import { CARD_GAP, findRoom } from './find-room.ts';
+import { CARD_GAP, EVERYWHERE, findRoom } from './find-room.ts';
 import { frameAround } from './groups.ts';
 import { getNodeBox, getNodesBounds, getRoomBelow, NODE_GAP } from './node-size.ts';
 import { type Box, boxesMeet, type CanvasPoint } from './points.ts';
@@ -11,8 +11,9 @@ import { areInOneRow } from './reading-order.ts';
  *
  * What somebody puts down stays there (`placeAtPoint`). All else goes on in reading order: right of the last card that
  * it belongs to, on its very line. Where the window or the next card ends the line, a new one begins below its first
- * card, or in the nearest room right of there or further down (`placeAfter`, `placeMadeFrom`, `placeInputs`). What
- * belongs to no other card stands near the middle of what is seen (`placeInSight`).
+ * card, or in the nearest room right of there or further down (`placeAfter`, `placeMadeFrom`, `placeInputs`). If that is
+ * far away, only the next card ends the line. What belongs to no other card stands near the middle of what is seen
+ * (`placeInSight`).
  *
  * Several cards keep their arrangement and move together.
  */
@@ -61,16 +62,20 @@ export function placeAfter(
   for (let card = cardBefore(last, others, index); card; card = cardBefore(card, others, index))
     line.push(card);
   const { left, right, bottom } = getTakenBox(line, index);
-  const next = moveTo(nodes, { x: right + gap, y: last.y });
-  const box = getNodesBounds(next, index);
-  const isInSight = !visible || (box.left >= visible.left && box.right <= visible.right);
-  const isLineFull = line.length >= LEAST_ON_LINE && !isInSight;
-  return (!isLineFull && ifFree(next, others)) || beginLine(nodes, others, { x: left, y: bottom });
+  const next = ifFree(moveTo(nodes, { x: right + gap, y: last.y }), others);
+  if (next) {
+    const box = getNodesBounds(next, index);
+    const isInSight = !visible || (box.left >= visible.left && box.right <= visible.right);
+    if (isInSight || line.length < LEAST_ON_LINE) return next;
+  }
+  const newLine = beginLine(nodes, others, { x: left, y: bottom });
+  const isNear = cardsNear(line.at(-1)!, newLine, index).length > 0;
+  return next && !isNear ? next : newLine;
 }
 
 /**
- * Nodes that are made from a card, and stand beside it. They go on after what was made from it before. What is made from
- * the cards of a row stands in a row below them, each below its own.
+ * Nodes that are made from a card. They go on after what was made from it before, or from the card before it in its row.
+ * The first ones stand beside it or below it, or else in the nearest room that is not on its left.
  */
 export function placeMadeFrom(
   source: WorkflowNode,
@@ -80,19 +85,24 @@ export function placeMadeFrom(
 ): Nodes {
   const index = indexNodes(others);
   const { left, bottom } = getTakenBox([source], index);
-  const madeFrom = (card?: WorkflowNode) =>
-    others.filter(({ parentIds }) => card && parentIds.includes(card.id));
+  const madeFrom = ({ id }: WorkflowNode) =>
+    others.filter(({ parentIds }) => parentIds.includes(id));
   const beside = ifFree(nodes, others);
   const made = madeFrom(source);
   // In the midst of other cards, the room for what is made from one may be far away.
-  const last = lastNear(source, made, index) ?? (beside ? undefined : made.at(-1));
+  const last = cardsNear(source, made, index).at(-1) ?? (beside ? undefined : made.at(-1));
   if (last) return placeAfter(nodes, others, last, { visible });
   const before = cardBefore(source, others, index);
-  const row = madeFrom(before).find(({ x }) => x === before?.x);
+  const row = before ? cardsNear(before, madeFrom(before), index) : [];
+  const { right, top } = getNodesBounds(row, index);
+  const onRow = { x: Math.max(left, right + leastGap), y: top };
+  const start = moveTo(nodes, { x: left, y: source.y });
   return (
-    (row && ifFree(moveTo(nodes, { x: left, y: row.y }), others)) ??
-    beside ??
-    beginLine(nodes, others, { x: left, y: bottom })
+    (row.length > 0 && ifFree(moveTo(nodes, onRow), others)) ||
+    beside ||
+    ifFree(moveTo(nodes, { x: left, y: bottom + CARD_GAP }), others) ||
+    moveToRoom(start, others, { area: { ...EVERYWHERE, left }, leastGap }) ||
+    start
   );
 }
 
@@ -100,7 +110,7 @@ export function placeMadeFrom(
 export function placeInputs(user: WorkflowNode, nodes: Nodes, others: Nodes): Nodes {
   const index = indexNodes(others);
   const inputs = others.filter(({ id }) => user.parentIds.includes(id));
-  const last = lastNear(user, inputs, index);
+  const last = cardsNear(user, inputs, index).at(-1);
   if (!last) return ifFree(nodes, others) ?? beginLine(nodes, others, nodes[0]!);
   return beginLine(nodes, others, { x: last.x, y: getTakenBox([last], index).bottom });
 }
@@ -129,10 +139,9 @@ function cardBefore(card: WorkflowNode, nodes: Nodes, index: NodeIndex) {
 /** Somebody has taken a card elsewhere if it stands further than this from those that it belongs to. */
 const REACH = 800;
 
-/** The last of these cards that still stands near the first one, or near another of them. */
-function lastNear(first: WorkflowNode, cards: Nodes, index: NodeIndex) {
-  const near = [getNodeBox(first, index)];
-  let last: WorkflowNode | undefined;
+/** Those of these cards that still stand near the first one, or near another of them. */
+function cardsNear(first: WorkflowNode, cards: Nodes, index: NodeIndex) {
+  const near = [first];
   for (const card of cards) {
     const { left, top, right, bottom } = getNodeBox(card, index);
     const reach = {
@@ -141,11 +150,9 @@ function lastNear(first: WorkflowNode, cards: Nodes, index: NodeIndex) {
       right: right + REACH,
       bottom: bottom + REACH,
     };
-    if (!near.some((box) => boxesMeet(box, reach))) continue;
-    near.push(getNodeBox(card, index));
-    last = card;
+    if (near.some((other) => boxesMeet(getNodeBox(other, index), reach))) near.push(card);
   }
-  return last;
+  return near.slice(1);
 }
 
 /** The nodes where they are, if that is free. */
@@ -156,8 +163,7 @@ const ifFree = (nodes: Nodes, others: Nodes) =>
 function beginLine(nodes: Nodes, others: Nodes, { x, y }: CanvasPoint) {
   const start = moveTo(nodes, { x, y: y + CARD_GAP });
   const { left, top } = getTakenBox(start, indexNodes([...others, ...start]));
-  const area = { left, top, right: Number.POSITIVE_INFINITY, bottom: Number.POSITIVE_INFINITY };
-  return moveToRoom(start, others, { area, leastGap }) ?? start;
+  return moveToRoom(start, others, { area: { ...EVERYWHERE, left, top }, leastGap }) ?? start;
 }
 
 /** Two cards that all but touch look like one. Nobody but the person puts them down like that. */
