@@ -82,19 +82,22 @@ export async function paidRequest<Answer>(
 ): Promise<Answer> {
   if (watch.cancelSignal?.aborted) throw generationCancelled();
   let waitedMs = 0;
+  let isOrdered = false;
   for (let tries = 1; ; tries += 1) {
     try {
       return await send(uploadTo(service, watch));
     } catch (thrown) {
       const error = thrown as Failure;
-      const askedMs = askedWaitOf(error, isDoneOnce);
+      isOrdered ||= mayHaveBeenDone(error);
+      const askedMs = isOrdered && !isDoneOnce ? 0 : askedWaitOf(error);
       if (askedMs > LONGEST_WAIT_MS && !isFreeOnError) throw longLimit(service, askedMs, error);
       const ownMs = askedMs * tries;
       waitedMs += ownMs;
       if (!askedMs || waitedMs > maxWaitMs) throw finalFailure(service, error, isFreeOnError);
       const before = waiting.get(service) ?? 0;
       waiting.set(service, before + 1);
-      await waitForTurn(service, ownMs + before * Math.min(ownMs, PACE_MS), watch).finally(() =>
+      const turnMs = ownMs + before * Math.min(ownMs, PACE_MS);
+      await waitForTurn(service, turnMs, { ...watch, isOrdered }).finally(() =>
         waiting.set(service, waiting.get(service)! - 1),
       );
     }
@@ -143,12 +146,12 @@ export async function uploadInputs<Inputs>(
 export async function waitForTurn(
   service: string,
   ms: number,
-  { onStatus, cancelSignal }: OrderWatch,
+  { onStatus, cancelSignal, isOrdered = false }: OrderWatch & { isOrdered?: boolean },
   sleep: (ms: number, signal?: AbortSignal) => Promise<unknown> = pause,
 ) {
   onStatus?.({
     phase: 'queued',
-    isOrdered: false,
+    isOrdered,
     label: `${service} is busy`,
     detail: `Trying again in ${Math.ceil(ms / 1000)} s`,
   });
@@ -158,12 +161,14 @@ export async function waitForTurn(
   onStatus?.({ phase: 'running', isOrdered: true, label, detail: 'Sent again' });
 }
 
-/** The time after which the order may be sent again; 0 when waiting doesn't help, or might cost twice. */
-function askedWaitOf(error: Failure, isDoneOnce: boolean) {
-  const mayHaveBeenDone = !(statusOf(error) < 500) && !isRefusedForFree(error);
-  if ((mayHaveBeenDone && !isDoneOnce) || !findRefusal(error)?.passes) return 0;
-  return Number(error.retryAfterMs) || delayIn([error.message, error.providerError]);
-}
+/** Whether the service may have carried out the order before it failed. */
+const mayHaveBeenDone = (error: Failure) => !(statusOf(error) < 500) && !isRefusedForFree(error);
+
+/** The time after which the order may be sent again, or 0 when waiting doesn't help. */
+const askedWaitOf = (error: Failure) =>
+  findRefusal(error)?.passes
+    ? Number(error.retryAfterMs) || delayIn([error.message, error.providerError])
+    : 0;
 
 /** The words of a service that has no room for an order, and so hasn't begun it. */
 const NO_ROOM =
