@@ -407,3 +407,16 @@ test('a question compares with the picture that is there, also after an earlier 
   const { originals } = tools.findConcernedNodes(call, 'later');
   expect(originals.get('a')).toMatchObject(model);
 });
+
+test('a question compares a new card with nothing', async () => {
+  const { tools, answer } = await openWithAnswers([
+    makeNode('photo', 'Image', { status: 'success', resultUrl: '/a.png', aspectRatio: '3:4' }),
+  ]);
+  await answer(1, 'createNodes', { nodes: [owl] });
+  const link = { source: { nodeId: 'photo' }, target: { clientRef: 'owl' }, inputRole: 'image' };
+  await answer(2, 'connectNodes', { connections: [link] });
+  const input = { targets: [{ clientRef: 'owl' }], mode: 'targets_only' };
+  const question = { toolCallId: 'q', toolName: 'queueNodes', input };
+  const { nodes, originals } = tools.findConcernedNodes(question, 'run');
+  expect([nodes.length, originals.size]).toEqual([1, 0]);
+});

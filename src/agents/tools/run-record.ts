@@ -19,7 +19,7 @@ export interface RunRecord {
   orders: ReadonlyMap<string, OrderedNode>;
   /** What the model was told, with the answer that heard it first. For a finished node, that is the node's id. */
   told: ReadonlyMap<string, string>;
-  /** The changed nodes as they were before. For a copy, that is the node that was copied. */
+  /** The changed nodes as they were before the run. For a copy, that is the node that was copied. */
   originals: ReadonlyMap<string, WorkflowNode>;
 }
 
@@ -114,11 +114,12 @@ export function noteChange(
     return then !== now && (!then || !now || isOutdated(readInputs(then), now));
   };
   const changed = nodeIds.filter(isChanged).flatMap((id) => (before ?? after).get(id) ?? []);
+  const older = changed.filter(({ id }) => !record.createdIds.has(id));
   return {
     ...record,
     failedNodes: new Map([...record.failedNodes].filter(([id]) => !nodeIds.includes(id))),
     orders: new Map([...record.orders].filter(([id]) => !changed.some((node) => node.id === id))),
-    originals: new Map([...changed.map((node) => [node.id, node] as const), ...record.originals]),
+    originals: new Map([...older.map((node) => [node.id, node] as const), ...record.originals]),
   };
 }
 
