@@ -174,12 +174,13 @@ test('an agent may order again what only shows another of its pictures since', a
   });
 });
 
-test('one call is one step, and what the person did since then comes off first', async () => {
+test('one answer is one step, and what the person did since then comes off first', async () => {
   const { call, canvas, node } = await openWithAgent([makeNode('a'), makeNode('b')]);
   const write = (prompt: string) =>
     canvas.edit({ kind: 'patch', id: 'a', patch: { prompt } }, 'prompt:a');
   write('Mist');
   await call('createNodes', { nodes: [entry('c'), entry('d')] });
+  await call('connectNodes', link({ nodeId: 'b' }, { clientRef: 'c' }));
   write('Mist over');
   canvas.undo();
   expect([node('a').prompt, canvas.getState().nodes.length]).toEqual(['Mist', 4]);
@@ -187,6 +188,19 @@ test('one call is one step, and what the person did since then comes off first',
   expect([node('a').prompt, canvas.getState().nodes.length]).toEqual(['Mist', 2]);
   canvas.undo();
   expect(node('a').prompt).toBe('');
+});
+
+test('an agent without turns takes a step with each call, and so does each answer', async () => {
+  for (const [hasTurns, runIds] of [
+    [false, ['run', 'run']],
+    [true, ['run', 'next']],
+  ] as const) {
+    const { call, canvas, here } = await openWithAgent([makeNode('a')], { hasTurns });
+    for (const runId of runIds)
+      await call('createNodes', { nodes: [entry(runId)] }, { ...here(), runId });
+    canvas.undo();
+    expect(canvas.getState().nodes).toHaveLength(2);
+  }
 });
 
 test('a new node goes beside what it is connected to, but not once the person has moved it', async () => {

@@ -20,8 +20,6 @@ import { findSameCreation, isLateDeletion, noteLateDeletion } from './tools/run-
 
 interface AgentCanvasToolsDependencies extends PerformerDependencies {
   queue: Pick<Queue, 'triggerQueue' | 'findNodesToStart' | 'hasUnqueuedInputs'>;
-  /** Whether each run of the agent answers one message of the person. */
-  hasTurns?: boolean;
 }
 
 /** The project that a call is for, and which opening of it. Recorded when the call arrives. */

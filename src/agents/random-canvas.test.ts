@@ -95,15 +95,16 @@ async function playOnce(random: Random) {
     queueNodes: () => ({ targets: [ref()], mode: pick(['targets_only', 'dependency_graph']) }),
   };
 
-  /** A random call by an agent. It must be one undo step and change nothing that wasn't asked for. */
+  /** A random call that answers a message. It must be one undo step and change nothing that wasn't asked for. */
   async function agent() {
     const toolName = pick(Object.keys(asked) as (keyof typeof asked)[]);
     const input = asked[toolName]();
     const before = canvas.getDocument();
     const { past } = canvas.getState().history;
-    const { ok, appliedOperations } = await open.call(toolName, input);
+    const origin = { ...open.here(), runId: next('run') };
+    const { ok, appliedOperations } = await open.call(toolName, input, origin);
     const once = canvas.getDocument();
-    await open.again(toolName, input);
+    await open.again(toolName, input, origin);
     expect(canvas.getDocument(), 'the same call again changes nothing').toEqual(once);
     if (!ok && toolName !== 'queueNodes') {
       expect(canvas.getDocument()).toEqual(before);

@@ -46,7 +46,7 @@ const canvasAccess: CanvasAccess = {
   async executeToolCall(call, origin) {
     const attachments = assistant.store.getState().messages.flatMap((said) => said.attachments);
     const latestIds = assistantTools.getRecentlyCreatedNodeIds();
-    const place = { target: origin.target, latestIds };
+    const place = { ...origin, latestIds };
     const placedIds = await placeUsedAttachments(call, attachments, place);
     const result = await assistantTools.executeToolCall(call, origin);
     if (result.ok && PLACING_TOOLS.includes(call.toolName)) showNewNodes(followNodes, placedIds);

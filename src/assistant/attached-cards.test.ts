@@ -28,7 +28,7 @@ test.each([
   await placeUsedAttachments(
     { toolName: 'connectNodes', input: { connections }, step: 0 },
     names.map((id) => ({ id, name: id, imageUrls: [`/${id}.png`], previewKind: 'image' }) as never),
-    { target: canvas.getState() as never, latestIds: [] },
+    { target: canvas.getState() as never, runId: 'run', latestIds: [] },
   );
   const photos = canvas.getNodes(names);
   const [across, down] = [photos.map(({ x }) => x), photos.map(({ y }) => y)];

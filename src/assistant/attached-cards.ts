@@ -3,7 +3,7 @@ import { fieldsOf, listOf } from '../../shared/fields.ts';
 import { toLibraryUrl } from '../../shared/library-url.ts';
 import { getUploadedAssetDisplayName } from '../../shared/uploaded-asset-name.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
-import type { CallTarget } from '../agents/canvas-tools.ts';
+import type { CallOrigin } from '../agents/canvas-tools.ts';
 import type { ToolWish } from '../agents/tools/read-operation.ts';
 import { inRowsInSight, stackedBeside } from '../canvas/uploads/arrangements.ts';
 import { canvas } from '../document/store.ts';
@@ -17,7 +17,7 @@ import { createUploadedNode } from '../generation/uploaded-nodes.ts';
 export async function placeUsedAttachments(
   { toolName, input }: ToolWish,
   attachments: readonly AgentRunAttachment[],
-  { target, latestIds }: { target: CallTarget; latestIds: readonly string[] },
+  { target, runId, latestIds }: CallOrigin & { latestIds: readonly string[] },
 ) {
   if (toolName !== 'connectNodes') return [];
   const call = JSON.stringify(input);
@@ -35,7 +35,7 @@ export async function placeUsedAttachments(
   // Inputs of one card stand beside it. Those of several stand in a row, with room for what is made from each.
   const arrange = user && countTargets(input) === 1 ? stackedBeside(user) : inRowsInSight();
   const placed = arrange(added);
-  canvas.editForAgent([{ kind: 'add', nodes: placed }]);
+  canvas.editForAgent([{ kind: 'add', nodes: placed }], runId);
   return placed.map(({ id }) => id);
 }
 

@@ -43,8 +43,9 @@ export function rememberAgentEdit(
   before: CanvasDocument,
   after: CanvasDocument,
   changes: readonly CanvasChange[],
+  ownMark?: string,
 ): History {
-  const { past, mark } = remember(history, before, after);
+  const { past, mark } = remember(history, before, after, ownMark);
   const hasFuture = history.future.length > 0 && isEdited(before, after);
   return { past, mark, future: hasFuture ? amendHistory(history, changes).future : history.future };
 }

@@ -172,12 +172,15 @@ export function createCanvas(
       commit(state, after, remember(state.history, before, after, mark));
     },
 
-    /** A change by an agent, which undo takes back. It doesn't cut off what the person has undone. */
-    editForAgent(changes: readonly CanvasChange[]) {
+    /**
+     * A change by an agent, which undo takes back. It doesn't cut off what the person has undone. Consecutive
+     * changes with the same `mark` are one undo step.
+     */
+    editForAgent(changes: readonly CanvasChange[], mark?: string) {
       const state = getState();
       const before = documentOf(state);
       const after = applyChanges(before, changes);
-      commit(state, after, rememberAgentEdit(state.history, before, after, changes));
+      commit(state, after, rememberAgentEdit(state.history, before, after, changes, mark));
     },
 
     /**

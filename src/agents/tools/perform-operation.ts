@@ -12,6 +12,8 @@ import { type OrderDependencies, originOf, type ToolCall } from './plan-order.ts
 import type { Asking } from './read-operation.ts';
 
 export interface PerformerDependencies extends OrderDependencies {
+  /** Whether each run of the agent answers one message of the person. Until it generates, that is one undo step. */
+  hasTurns?: boolean;
   getCapabilities(): CanvasCapabilities;
   getReferenceAssets(): readonly LibraryAsset[];
   /** Where the person looks on the canvas, as far as that is known. */
@@ -51,7 +53,7 @@ export function createPerformer(
 
     const { changes, createdNodeIds, appliedOperations, warnings } = result;
     const before = new Set(canvas.getState().nodes);
-    canvas.editForAgent(changes);
+    canvas.editForAgent(changes, dependencies.hasTurns ? asking.runId : undefined);
     leaveUnfinished(canvas.getState().nodes.filter((node) => !before.has(node)));
     const createdIds = Object.values(createdNodeIds);
     if (createdIds.length > 0) {
