@@ -265,6 +265,16 @@ test('pictures are combined into a stack and split again', async () => {
   );
 });
 
+test('a stack comes into view, whichever of its pictures was in sight', async () => {
+  const { height } = (await card('source-1').boundingBox())!;
+  const { x, y, zoom } = await opened.view();
+  await opened.setView({ x, y: y - height, zoom });
+  await select(...sources);
+  await card('source-3').click({ button: 'right' });
+  await choose('combine');
+  await expect.poll(async () => (await card('source-1').boundingBox())?.y).toBeGreaterThan(0);
+});
+
 /** Whether the browser would ask before the page is left. */
 const isLeavingAsked = () =>
   page.evaluate('!dispatchEvent(new Event("beforeunload", { cancelable: true }))');

@@ -26,6 +26,7 @@ export const combine: CanvasAction = {
     if (!combined) return;
     announceLostInputs(() => canvas.edit(combined.changes));
     canvas.select(combined.nodeIds);
+    revealNodes(canvas.getNodes(combined.nodeIds));
   },
 };
 
