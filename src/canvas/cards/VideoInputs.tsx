@@ -24,9 +24,13 @@ export function VideoInputs({ id }: { id: string }) {
   const setup = useVideoSetup(id);
   const readiness = useReadinessText(id);
   const isQueued = useNodeField(id, 'status') === 'queued';
-  const frameInputs = useNodeField(id, 'frameInputs');
+  const node = {
+    type: 'Video' as const,
+    parentIds: useNodeField(id, 'parentIds') ?? [],
+    frameInputs: useNodeField(id, 'frameInputs'),
+  };
   const awaited = setup.inputs.filter(({ isAwaited }) => isAwaited).map((input) => input.id);
-  const inputs = getShownInputs({ frameInputs }, setup).filter((one) => !awaited.includes(one.id));
+  const inputs = getShownInputs(node, setup).filter((one) => !awaited.includes(one.id));
   const sounds = classifyInputNodes(setup.inputs).audioInputCount;
   const hasInputs = setup.inputs.length > 0;
   // Only a card without a clip takes a file, since the file would replace the result.
@@ -52,7 +56,7 @@ export function VideoInputs({ id }: { id: string }) {
         told && <span>{told}</span>
       )}
       <span className={styles.switches}>
-        {getVideoSwitches({ frameInputs }, setup).map(({ id: name, label, patch }) => (
+        {getVideoSwitches(node, setup).map(({ id: name, label, patch }) => (
           <Button
             key={name}
             testId={`video-switch-${name}`}

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { NodeType, WorkflowNode } from '../../../shared/workflow-node.ts';
+import type { NodePatch, NodeType, WorkflowNode } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
 import { indexNodes } from '../node-index.ts';
 import { getShownInputs, getVideoSetup, getVideoSwitches, swapShownInputs } from './video-setup.ts';
@@ -92,12 +92,29 @@ test('start and end change places, by button and by drag, however often', () => 
     expect(patch?.frameInputs).toEqual(expect.arrayContaining(frameInputs));
     ({ node, setup } = connect(['Image', 'Image'], patch));
   }
-  node = { ...node, ...getVideoSwitches(node, setup)[0]?.patch };
   expect(swapShownInputs(node, setup, 'a', 'b')).toEqual({
     parentIds: ['b', 'a'],
-    frameInputs: frames('a', 'b'),
+    frameInputs: frames('b', 'a'),
   });
   expect(swapShownInputs(node, setup, 'a', 'gone')).toBeUndefined();
+});
+
+test('pictures that have changed places stay there as references, and as frames again', () => {
+  let patch: NodePatch | undefined;
+  const shown = ['Switch Places', 'Switch to References', 'Switch to Frame to Frame'].map(
+    (name) => {
+      const { node, setup } = connect(['Image', 'Image'], patch);
+      const chosen = getVideoSwitches(node, setup).find(({ label }) => label === name);
+      patch = { ...patch, ...chosen?.patch };
+      const next = connect(['Image', 'Image'], patch);
+      return getShownInputs(next.node, next.setup).map(({ id, label }) => `${id} ${label}`);
+    },
+  );
+  expect(shown).toEqual([
+    ['b Start Frame', 'a End Frame'],
+    ['b Image 1', 'a Image 2'],
+    ['b Start Frame', 'a End Frame'],
+  ]);
 });
 
 test.each<{ types: NodeType[]; fields?: Partial<WorkflowNode>; shown: string[] }>([

@@ -34,9 +34,11 @@ interface VideoSwitch {
 }
 
 type Choices = Pick<WorkflowNode, 'frameInputs'>;
+type Fed = Choices & Pick<WorkflowNode, 'type' | 'parentIds'>;
 
 /** The other ways in which the same inputs can be used. */
-export function getVideoSwitches(node: Choices, { mode, inputs }: VideoSetup): VideoSwitch[] {
+export function getVideoSwitches(node: Fed, setup: VideoSetup): VideoSwitch[] {
+  const { mode, inputs } = setup;
   if (mode === 'draft-enhance') return [];
   const { imageInputNodes: images, hasMixedInputs, videoInputCount } = classifyInputNodes(inputs);
   const isSingleClip = inputs.length === 1 && videoInputCount === 1;
@@ -58,12 +60,12 @@ export function getVideoSwitches(node: Choices, { mode, inputs }: VideoSetup): V
     return [toMode('Frame to Frame', { videoMode: 'frame-to-frame', frameInputs })];
   }
   if (mode !== 'frame-to-frame') return [];
-  const [start] = orderFrames(node, images);
-  const frameInputs = images.map(
-    ({ id }): FrameInput => ({ nodeId: id, order: id === start?.id ? 'end' : 'start' }),
-  );
   return [
-    { id: 'places', label: 'Switch Places', patch: { frameInputs } },
+    {
+      id: 'places',
+      label: 'Switch Places',
+      patch: swapShownInputs(node, setup, first.id, second.id) ?? {},
+    },
     toMode('References', { videoMode: 'reference' }),
   ];
 }
@@ -92,7 +94,7 @@ export const asFrames = ([start, end]: readonly (string | undefined)[]): FrameIn
 ];
 
 /** The changes that exchange two inputs, as the card shows them. */
-export function swapShownInputs(node: WorkflowNode, setup: VideoSetup, a: string, b: string) {
+export function swapShownInputs(node: Fed, setup: VideoSetup, a: string, b: string) {
   const parentIds = swapIds(node.parentIds, a, b);
   const hasFrames = node.type === 'Video' && setup.mode === 'frame-to-frame';
   if (!parentIds || !hasFrames) return parentIds && { parentIds };
