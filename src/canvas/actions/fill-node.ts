@@ -1,8 +1,14 @@
 import { messageOf } from '../../../shared/failure.ts';
 import type { MediaKind } from '../../../shared/media-types.ts';
 import { nearestAspectLabel } from '../../../shared/models/aspect-ratio.ts';
+import { ownTitleOf } from '../../../shared/node-title.ts';
 import { getUploadedAssetDisplayName } from '../../../shared/uploaded-asset-name.ts';
-import { isNodeAtWork, type NodePatch, type NodeType } from '../../../shared/workflow-node.ts';
+import {
+  isNodeAtWork,
+  type NodePatch,
+  type NodeType,
+  type WorkflowNode,
+} from '../../../shared/workflow-node.ts';
 import { uploadMedia } from '../../backend/media.ts';
 import { getConnectedInputs } from '../../document/inputs/connected-inputs.ts';
 import { getNodeDisplayUrl } from '../../document/results/shown-picture.ts';
@@ -45,6 +51,8 @@ const UPLOADED: NodePatch = {
   errorMessage: undefined,
   generationErrorDetails: undefined,
   model: 'Upload',
+  imageModel: undefined,
+  videoModel: undefined,
   isUploadedAsset: true,
 };
 
@@ -53,7 +61,6 @@ const fillWithSound: Fill = async (file, onProgress) => {
   const { url } = await uploadMedia(file, { type: 'audios', prompt: name, onProgress });
   return {
     ...UPLOADED,
-    title: name,
     prompt: name,
     resultUrl: url,
     uploadedAssetMimeType: file.type,
@@ -94,7 +101,8 @@ export async function fillNode(id: string, file: File): Promise<string | undefin
   const name = getUploadedAssetDisplayName(file.name);
   addPendingMedia([{ id, name, kind }]);
   try {
-    const patch = await FILLS[kind](file, (share) => changePendingMedium(id, { share }));
+    const filled = await FILLS[kind](file, (share) => changePendingMedium(id, { share }));
+    const patch = (node: WorkflowNode) => ({ ...filled, title: ownTitleOf(node) || name });
     await changeProjectOfMedium(id, () => [{ kind: 'patch', id, patch }]);
     return undefined;
   } catch (error) {
