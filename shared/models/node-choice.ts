@@ -130,7 +130,7 @@ export function chooseModel(
   const usual = getUsualResolution(before, modelId);
   const isNew = (name: SettingOf) =>
     before[name] === undefined || added.includes(name) || name in usual;
-  const first = { ...start, ...usual };
+  const first = { ...usual, ...start };
   const names = SETTING_NAMES.filter((name) => isNew(name) && first[name] !== undefined);
   const chosen = {
     ...before,

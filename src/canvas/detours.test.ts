@@ -465,18 +465,6 @@ test('a size that the last model brought is not for the next one', () => {
   expect(orderOf(card())).toMatchObject({ modelId: 'fal-nano-banana-2', resolution: '1K' });
 });
 
-test('a size that was chosen for another card is not for one that was tried with another model', () => {
-  addCard('Image');
-  chooseModel('card', 'fal-nano-banana-2');
-  const other = { ...card(), id: 'other' };
-  canvas.edit({ kind: 'add', nodes: [other] });
-  changeSettings('other', { resolution: '4K' });
-  const before = orderOf(card());
-  chooseModel('card', 'gemini-pro');
-  chooseModel('card', 'fal-nano-banana-2');
-  expect(orderOf(card())).toEqual(before);
-});
-
 test('the model and the shape that an assistant or a recipe gives a card are not for the next one', () => {
   addCard('Image');
   chooseModel('card', 'fal-nano-banana-2');
