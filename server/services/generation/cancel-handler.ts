@@ -5,7 +5,7 @@ import type { GenerationJob } from '../../db/generation-jobs.ts';
 import { createKeyRemover } from '../providers/failures.ts';
 import type { BackendSettings } from '../providers/provider.ts';
 import { recordCancelledOrder } from './job-claim.ts';
-import { describeJob, findOrderJobs, isUnfinishedJob, wasSubmitted } from './job-status.ts';
+import { describeJob, findOrderJobs, isUnfinishedJob } from './job-status.ts';
 import type { GenerationParts, HandlerRequest, HandlerResponse } from './parts.ts';
 import { endJob } from './saved-results.ts';
 
@@ -87,7 +87,7 @@ export function createWithdrawHandler({ jobs, active }: GenerationParts) {
     const { jobId = '' } = (body ?? {}) as Record<string, string>;
     const open = findOrderJobs(jobs, jobId).filter(isUnfinishedJob);
     const isWithdrawn =
-      open.length > 0 && open.every((job) => active.hasOpenRequest(job) && !wasSubmitted(job));
+      open.length > 0 && open.every((job) => active.hasOpenRequest(job) && !job.metadata.submitted);
     if (isWithdrawn) for (const job of open) active.cancelUnsent(job.jobId);
     return response.json({ isWithdrawn });
   };

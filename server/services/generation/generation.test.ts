@@ -382,7 +382,11 @@ test('only what is not at its service can be withdrawn', async () => {
   const { bench, service, generate } = setUp();
   const busy = new Failure('Too many requests', { statusCode: 429, retryAfterMs: 60_000 });
   const answers = [() => Promise.reject(busy), () => new Promise<never>(() => {})];
-  bench.images.mockImplementation((order) => paidRequest('Fal', answers.shift()!, order));
+  bench.images.mockImplementation((order) => {
+    // Some services take the id that we choose.
+    order.onStatus?.({ providerTaskId: 'task' });
+    return paidRequest('Runware', answers.shift()!, order);
+  });
   const part = { ...request, runId: 'run' };
   const refused = generate({ ...part, jobId: 'job:variation:1' });
   await expect.poll(() => answers).toHaveLength(1);

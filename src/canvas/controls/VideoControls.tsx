@@ -1,24 +1,20 @@
 import { Sparkles } from 'lucide-react';
-import { isAudioNodeType } from '../../../shared/workflow-node.ts';
 import { canvas, useScene } from '../../document/store.ts';
 import { Button } from '../../ui/button.tsx';
 import { enhanceDraft, finalModelOf } from '../actions/enhance-draft.ts';
 import { GenerationControls } from './GenerationControls.tsx';
-import { useNodeFeed } from './use-node-settings.ts';
 import { useVideoSettings } from './use-video-settings.ts';
 import { VideoOptions } from './VideoOptions.tsx';
 
 export function VideoControls({ id }: { id: string }) {
   const { choices, settings } = useVideoSettings(id);
-  const { inputs } = useNodeFeed(id);
-  const isSoundAlone = inputs.length > 0 && inputs.every(({ type }) => isAudioNodeType(type));
   const canEnhance = useScene(() => finalModelOf(canvas.getNode(id)) !== undefined);
   return (
     <GenerationControls
       id={id}
       mediaType="video"
       choices={choices}
-      need={choices.needsCharacter ? <CharacterNeeded /> : isSoundAlone && PICTURE_NEEDED}
+      need={choices.needsCharacter && <CharacterNeeded />}
       action={canEnhance && <EnhanceButton id={id} />}
     >
       <VideoOptions id={id} choices={choices} settings={settings} />
@@ -36,9 +32,6 @@ const EnhanceButton = ({ id }: { id: string }) => (
     Enhance
   </Button>
 );
-
-const PICTURE_NEEDED =
-  'Sound alone doesn’t make a clip. Connect a picture or another clip as well.';
 
 const CharacterNeeded = () => (
   <>
