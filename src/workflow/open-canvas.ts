@@ -57,19 +57,20 @@ export function createOpenCanvas(canvas: Canvas, library: ProjectLibrary, store:
     const document = canvas.getDocument();
     const isNew = asCopy || !workflowId;
     const id = asCopy ? opening.copyWorkflowId : projectId();
-    // Stored before the answer, since the application may end before that.
-    library.setLastWorkflowId(id, store.getState().accountId);
     store.setState({ isSaving: true });
     try {
       const written = writeProject(document);
-      const result = await library.save({
+      const project = {
         ...written,
         nodes: [...written.nodes, ...hiddenNodes],
         opening: { id: opening.id, version },
         id,
         ...(asCopy && { copyOf: workflowId }),
         ...(!isNew && { expectedRevision: revision, expectedOpening: lastSavedBy }),
-      });
+      };
+      // Until the next start knows the project, the canvas stays a draft, which opens again by itself.
+      if (isNew) await library.setLastWorkflowId(id, store.getState().accountId);
+      const result = await library.save(project);
       if (openings !== canvas.getState().openings) return result;
       if (asCopy) opening.copyWorkflowId = crypto.randomUUID();
       lastSavedBy = opening.id;

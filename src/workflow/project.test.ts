@@ -585,6 +585,24 @@ test('a deleted project makes room for a new canvas, and is forgotten', async ()
   expect(await library.getLastWorkflowId('ada')).toBeUndefined();
 });
 
+test('a new canvas that is saved while the window closes opens again', async () => {
+  const { library } = createLibrary();
+  await library.save({ id: 'older', title: '', nodes: [] });
+  library.setLastWorkflowId('older', 'ada');
+  // A page that is going can still send a save, but its own storage no longer answers.
+  const setLastWorkflowId = () => new Promise<never>(() => {});
+  const closing = openWindow({ ...library, setLastWorkflowId });
+  await closing.project.switchAccount('ada');
+  await closing.project.startNew();
+  closing.draw('a');
+  closing.project.save();
+  await vi.advanceTimersByTimeAsync(100);
+
+  const next = openWindow(library);
+  await next.project.switchAccount('ada');
+  expect(next.canvas.getNode('a')).toBeDefined();
+});
+
 test('a save waits until a movement rests, but not for ever', async () => {
   const { library, projects, drafts } = createLibrary();
   const { project, canvas, draw } = openWindow(library);
