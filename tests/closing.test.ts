@@ -25,7 +25,7 @@ test('who closes over a picture that is being made can finish it first', async (
   await addCard(window, { prompt: 'A slow fox' });
   await window.getByTestId('node-generate-button').click();
   // Until it is ordered, nothing could be lost.
-  await window.getByText('Submitted to provider').first().waitFor();
+  await window.getByText('Generating').first().waitFor();
 
   await closeAndAnswer(window, GENERATING, "Don't close");
   await window.getByTestId('canvas').waitFor();
