@@ -170,8 +170,11 @@ async function launch(userData: string, ownArguments: string[]): Promise<Chromiu
       flatten: true,
       filter: [{ type: 'page' }],
     }),
-  ]).catch(async () => {
-    throw new Error((await lastWords).replace('--no-sandbox', 'npm start -- --no-sandbox'));
+  ]).catch(async ({ message }) => {
+    // One that refuses a command would run on.
+    child.kill();
+    const words = (await lastWords).replace('--no-sandbox', 'npm start -- --no-sandbox');
+    throw new Error(`${words}\n${message}`);
   });
   return { browser, process: child, ended, program, profile };
 }

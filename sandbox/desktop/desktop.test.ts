@@ -257,13 +257,22 @@ test('a killed shell takes its browser along, and the next one starts', async ()
   expect(shell.child.exitCode).toBe(0);
 });
 
-test('a browser that can open no window says why, and how it can', () => {
+test.each([
+  {
+    browser: 'has no sandbox',
+    script: 'echo "No usable sandbox! Try using --no-sandbox." >&2',
+    reason: 'No usable sandbox! Try using npm start -- --no-sandbox.',
+  },
+  {
+    browser: 'refuses a command, and runs on',
+    script: `printf '{"id":1,"error":{"message":"Not allowed"}}\\0' >&4; exec sleep 600`,
+    reason: 'Target.setDiscoverTargets: Not allowed',
+  },
+])('a browser that $browser says why it opens no window', ({ script, reason }) => {
   const browser = join(folder, 'browser');
-  writeFileSync(browser, '#!/bin/sh\necho "No usable sandbox! Try using --no-sandbox." >&2\n', {
-    mode: 0o755,
-  });
+  writeFileSync(browser, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
   const env = { ...process.env, XDG_CONFIG_HOME: join(folder, 'new'), MORLAVEX_BROWSER: browser };
   const { stderr, status } = spawnSync(process.execPath, program, { env, encoding: 'utf8' });
-  expect(stderr).toContain('No usable sandbox! Try using npm start -- --no-sandbox.');
+  expect(stderr).toContain(reason);
   expect(status).toBe(1);
 });
