@@ -69,25 +69,34 @@ test('orders that are cancelled while they wait hold up no other', async () => {
   expect(send).toHaveBeenCalledTimes(2);
 });
 
-test('while an order waits to be sent again, it says whether the service may have carried it out', async () => {
+test('while an order is sent again, it says whether the service may have carried it out', async () => {
   const busy = { statusCode: 429, retryAfterMs: 5000 };
   const broken = { statusCode: 503, retryAfterMs: 5000 };
   const answers = [busy, broken, busy].map((details) => new Failure('Sorry', details));
-  const isOrdered: (boolean | undefined)[] = [];
+  const told: string[] = [];
   const order = paidRequest(
     'Runware',
-    async () => {
+    async ({ onSlow }) => {
+      onSlow();
       if (answers.length > 0) throw answers.shift();
       return 'picture';
     },
     {
       isDoneOnce: true,
-      onStatus: (event) => event.phase === 'queued' && isOrdered.push(event.isOrdered),
+      onStatus: ({ phase, isOrdered }) => phase !== 'running' && told.push(`${phase} ${isOrdered}`),
     },
   );
   await vi.advanceTimersByTimeAsync(MINUTE);
   expect(await order).toBe('picture');
-  expect(isOrdered).toEqual([false, true, true]);
+  expect(told).toEqual([
+    'uploading false',
+    'queued false',
+    'uploading false',
+    'queued true',
+    'uploading true',
+    'queued true',
+    'uploading true',
+  ]);
 });
 
 test('a limit that lasts for hours ends the order, and says how long', async () => {

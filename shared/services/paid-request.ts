@@ -85,7 +85,7 @@ export async function paidRequest<Answer>(
   let isOrdered = false;
   for (let tries = 1; ; tries += 1) {
     try {
-      return await send(uploadTo(service, watch));
+      return await send(uploadTo(service, { ...watch, isOrdered }));
     } catch (thrown) {
       const error = thrown as Failure;
       isOrdered ||= mayHaveBeenDone(error);
@@ -104,12 +104,20 @@ export async function paidRequest<Answer>(
   }
 }
 
-const uploadTo = (service: string, { onStatus, cancelSignal }: OrderWatch): Upload => ({
+interface Attempt extends OrderWatch {
+  /** Whether the service may have carried out the order after an earlier attempt. */
+  isOrdered?: boolean;
+}
+
+const uploadTo = (
+  service: string,
+  { onStatus, cancelSignal, isOrdered = false }: Attempt,
+): Upload => ({
   cancelSignal,
   onSlow: () =>
     onStatus?.({
       phase: 'uploading',
-      isOrdered: false,
+      isOrdered,
       label: 'Uploading',
       detail: `Sending files to ${service}`,
     }),
@@ -146,7 +154,7 @@ export async function uploadInputs<Inputs>(
 export async function waitForTurn(
   service: string,
   ms: number,
-  { onStatus, cancelSignal, isOrdered = false }: OrderWatch & { isOrdered?: boolean },
+  { onStatus, cancelSignal, isOrdered = false }: Attempt,
   sleep: (ms: number, signal?: AbortSignal) => Promise<unknown> = pause,
 ) {
   onStatus?.({
