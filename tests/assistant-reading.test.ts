@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { beforeAll, expect, test } from 'vitest';
 import { keepConversation } from './fixtures/keep-conversation.ts';
 import { askShell } from './kit/ask-shell.ts';
+import { glimpse } from './kit/glimpse.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openProject } from './kit/open-project.ts';
 import { runApplication } from './kit/run-application.ts';
@@ -79,8 +80,9 @@ test('copied words keep their lists and tables, and leave the colors of the wind
 
 test('the copy button of an answer gives its text, and the formatted words to whoever takes them', async () => {
   await log().locator('[data-role=assistant]').last().hover();
+  const isCopied = glimpse(running.application.window, '[role="log"] button', 'Copied');
   await find('agent-copy-message').last().click();
-  await log().getByText('Copied', { exact: true }).waitFor();
+  await isCopied;
   const { text, html } = await askShell(running.application.window, 'read-clipboard');
   expect(text).toContain('## A paper boat');
   expect(html).toMatch(/<h2[^>]*>A paper boat<.*<ol.*<table/s);

@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { beforeEach, expect, test } from 'vitest';
 import { film, record, tone } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
+import { glimpse } from './kit/glimpse.ts';
 import { openCanvas } from './kit/open-canvas.ts';
 
 const { page, reset, card, isPaused, node, select, patch, view, setView } = await openCanvas(
@@ -19,7 +20,7 @@ beforeEach(async () => {
 test('a clip plays while the pointer rests on it, and is a still picture otherwise', async () => {
   await expect.poll(() => page.locator('video').count()).toBe(0);
   // It is there for half a second only.
-  const ring = page.locator('.media-hover-cursor').waitFor();
+  const ring = glimpse(page, '.media-hover-cursor');
   await card('done').getByTestId('node-clip').hover();
   await ring;
   await expect.poll(() => isPaused('done')).toBe(false);

@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { film, record } from '../server/testing/media-samples.ts';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
 import { findBarriers } from './kit/axe.ts';
+import { glimpse } from './kit/glimpse.ts';
 import { openCanvas } from './kit/open-canvas.ts';
 
 const { page, open, card, node, patch } = await openCanvas('canvas=trims&view=-380,-1150,1', {
@@ -32,7 +33,7 @@ test('a range is set and heard by keys alone, and Escape leaves it as it was', a
   expect([await secondsOf('start'), await secondsOf('end')]).toEqual([4.5, 5]);
   expect(await findBarriers(page)).toEqual([]);
 
-  const isPlaying = sound().getByLabel('Stop', { exact: true }).waitFor();
+  const isPlaying = glimpse(page, '[data-node-id="whole-sound"] [aria-label="Stop"]');
   await page.keyboard.press('Space');
   await isPlaying;
   await sound().getByLabel('Play', { exact: true }).waitFor();

@@ -7,6 +7,7 @@ import { submissions } from './kit/application.ts';
 import { serveBrowserPage } from './kit/browser-page.ts';
 import { countRequests } from './kit/count-requests.ts';
 import { holdAnswers } from './kit/hold-answers.ts';
+import { openNewCanvas } from './kit/new-canvas.ts';
 
 const { served, openPage } = serveBrowserPage();
 
@@ -19,14 +20,7 @@ test('projects are kept by the backend, and the last words of a page that goes b
   await page.keyboard.press('Enter');
   await addCard(page, { y: 260 });
   await prompt.fill('A lantern on the lake');
-  await page.getByTestId('topbar-projects').click();
-  await page.getByTestId('projects-new').click();
-  const question = page.getByTestId('topbar-new-save-and-new');
-  const hint = page.getByTestId('empty-hint');
-  // A slow machine has saved it by then.
-  await question.or(hint).waitFor();
-  if (await question.isVisible()) await question.click();
-  await hint.waitFor();
+  await openNewCanvas(page);
   const folder = join(served.profile.libraryDir, 'workflows');
   const files = readdirSync(folder).map((name) => readFileSync(join(folder, name), 'utf8'));
   expect(files.filter((file) => file.includes('A lantern on the lake'))).toHaveLength(1);

@@ -43,10 +43,7 @@ test('projects are renamed, opened again and deleted, and signing out loses noth
   await signUp(window);
   await rename('Lanterns');
   await describe('A lantern on the lake');
-  await window.getByTestId('topbar-projects').click();
-  await window.getByTestId('projects-new').click();
-  await window.getByTestId('topbar-new-save-and-new').click();
-  await window.getByTestId('empty-hint').waitFor();
+  await openNewCanvas(window);
 
   await rename('Foxes');
   await describe('A fox in the snow');

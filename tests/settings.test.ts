@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest';
 import { addCard } from './kit/add-card.ts';
 import { startApplication } from './kit/application.ts';
 import { askShell } from './kit/ask-shell.ts';
+import { glimpse } from './kit/glimpse.ts';
 import { runApplication } from './kit/run-application.ts';
 
 const running = runApplication({ isShared: true, isSignedIn: true, hasProviders: true });
@@ -73,7 +74,8 @@ test('a trouble is told from where one stands, with a screenshot and without a p
   await window.getByRole('alert').getByText('Use PNG, JPEG, or WebP screenshots.').waitFor();
   await find('feedback-screenshot').waitFor();
   // It is said for a second only.
-  const isThanked = find('feedback-submit-status').getByText('Feedback sent').waitFor();
+  const status = '[data-testid="feedback-submit-status"]';
+  const isThanked = glimpse(window, status, 'Feedback sent');
   await find('feedback-send').click();
   await isThanked;
   const received = await fetch(`${running.profile.cloud.url}/sandbox/requests`);
@@ -94,7 +96,7 @@ test('calls can be looked at, copied for a report and removed', async () => {
   await find('log-row').getByText('Passed (200)').waitFor();
   await find('log-details').getByText('Settings Passed').waitFor();
   await find('log-select').click();
-  const isCopied = find('copy-run-data-button').getByText('Copied 1').waitFor();
+  const isCopied = glimpse(window, '[data-testid="copy-run-data-button"]', 'Copied 1');
   await find('copy-run-data-button').click();
   await isCopied;
   const { text } = await askShell(window, 'read-clipboard');

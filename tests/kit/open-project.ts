@@ -21,5 +21,8 @@ export async function openProject(
   await askShell(window, 'save-workflow', { id, title, nodes: [...nodes], groups: [], viewport });
   await window.getByTestId('topbar-projects').click();
   await window.getByTestId('project-row').getByRole('button', { name: title }).first().click();
+  // The project that was open before has cards, too.
+  const shownTitle = window.getByTestId('topbar-title').getByText(title, { exact: true });
+  await shownTitle.waitFor({ state: 'attached' });
   await window.getByTestId('canvas-node').first().waitFor();
 }
