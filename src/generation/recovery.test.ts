@@ -68,7 +68,7 @@ test('an order that is stopped while the node only waits for it leaves no failur
   expect(node()?.errorMessage).toBeUndefined();
 });
 
-test.each(['preparing', 'uploading'])(
+test.each(['queued', 'preparing', 'uploading'])(
   'an order that is %s is asked for every second until it is out',
   async (phase) => {
     const { press, asked, backendSays } = openWindow();

@@ -7,9 +7,11 @@ import type { Canvas } from '../document/store.ts';
 import type { UpdateNode } from './node-changes.ts';
 import { awaitedJobOf, recoverGeneration } from './recovered-result.ts';
 
+/** The phases of an order that isn't at its service yet. */
+const ON_ITS_WAY = ['queued', 'preparing', 'uploading'];
 /**
- * The pause in ms before an order is checked again that hasn't been sent yet, or not wholly. That usually
- * takes only moments.
+ * The pause in ms before such orders are checked again. Otherwise, cards would go on saying "Preparing" or
+ * "Uploading" while the result is being made.
  */
 const ASK_SOON = 1000;
 /** Shown on a running generation while its status can't be read. */
@@ -78,7 +80,8 @@ export function createStatusChecks(dependencies: StatusChecksParts) {
     if (!wasActive && !isGenerationActive(nodeId)) takeResult(node, answer, jobId);
     const isWaiting = canvas.getNode(nodeId)?.status === 'loading';
     onStatusChange(nodeId, isWaiting && answer.status === 'pending' ? answer : undefined);
-    if (isWaiting && (!isOut || answer.phase === 'uploading')) checkSoon(nodeId);
+    const isOnItsWay = answer.status === 'none' || ON_ITS_WAY.includes(answer.phase ?? '');
+    if (isWaiting && isOnItsWay) checkSoon(nodeId);
     return true;
   }
 
@@ -114,12 +117,14 @@ export function createStatusChecks(dependencies: StatusChecksParts) {
   }
 
   function checkSoon(nodeId: string) {
-    if (askedSoon.has(nodeId)) return;
+    if (askedSoon.size === 0) setTimeout(checkAskedSoon, ASK_SOON);
     askedSoon.add(nodeId);
-    setTimeout(() => {
-      askedSoon.delete(nodeId);
-      if (canvas.getNode(nodeId)?.status === 'loading') check(nodeId);
-    }, ASK_SOON);
+  }
+
+  function checkAskedSoon() {
+    const nodeIds = [...askedSoon];
+    askedSoon.clear();
+    for (const id of nodeIds) if (canvas.getNode(id)?.status === 'loading') check(id);
   }
 
   return {
