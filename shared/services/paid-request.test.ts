@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Failure, type FailureDetails } from '../failure.ts';
 import { presentGenerationError } from '../generation-error.ts';
-import { paidRequest } from './paid-request.ts';
+import { ANSWER_LOST, paidRequest } from './paid-request.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -98,6 +98,23 @@ test('while an order is sent again, it says whether the service may have carried
     'uploading true',
   ]);
 });
+
+test.each(['cancelled', 'refused'])(
+  'an order that may have been carried out may still have to be paid when it is %s later',
+  async (end) => {
+    const cancelling = new AbortController();
+    const answers = [{ statusCode: 503, retryAfterMs: 5000 }, { statusCode: 402 }];
+    const order = paidRequest(
+      'Runware',
+      () => Promise.reject(new Failure('Sorry', answers.shift())),
+      { isDoneOnce: true, cancelSignal: cancelling.signal },
+    ).catch((error) => error);
+    await vi.advanceTimersByTimeAsync(1000);
+    if (end === 'cancelled') cancelling.abort();
+    await vi.advanceTimersByTimeAsync(MINUTE);
+    expect(await order).toMatchObject({ statusCode: 503, code: ANSWER_LOST });
+  },
+);
 
 test('a limit that lasts for hours ends the order, and says how long', async () => {
   const busy = new Failure('Sorry', { statusCode: 429, retryAfterMs: 119 * MINUTE });

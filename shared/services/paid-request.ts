@@ -82,24 +82,31 @@ export async function paidRequest<Answer>(
 ): Promise<Answer> {
   if (watch.cancelSignal?.aborted) throw generationCancelled();
   let waitedMs = 0;
-  let isOrdered = false;
+  /** The failure after which the service may have carried out the order. */
+  let unclear: Failure | undefined;
+  // Whatever ends the later attempts, the result of the first one may have to be paid, and is fetched.
+  const endOf = (error: Failure) => finalFailure(service, unclear ?? error, isFreeOnError);
   for (let tries = 1; ; tries += 1) {
     try {
-      return await send(uploadTo(service, { ...watch, isOrdered }));
+      return await send(uploadTo(service, { ...watch, isOrdered: unclear !== undefined }));
     } catch (thrown) {
       const error = thrown as Failure;
-      isOrdered ||= mayHaveBeenDone(error);
-      const askedMs = isOrdered && !isDoneOnce ? 0 : askedWaitOf(error);
-      if (askedMs > LONGEST_WAIT_MS && !isFreeOnError) throw longLimit(service, askedMs, error);
+      if (mayHaveBeenDone(error)) unclear ??= error;
+      const askedMs = unclear && !isDoneOnce ? 0 : askedWaitOf(error);
+      if (askedMs > LONGEST_WAIT_MS && !unclear && !isFreeOnError) {
+        throw longLimit(service, askedMs, error);
+      }
       const ownMs = askedMs * tries;
       waitedMs += ownMs;
-      if (!askedMs || waitedMs > maxWaitMs) throw finalFailure(service, error, isFreeOnError);
+      if (!askedMs || waitedMs > maxWaitMs) throw endOf(error);
       const before = waiting.get(service) ?? 0;
       waiting.set(service, before + 1);
       const turnMs = ownMs + before * Math.min(ownMs, PACE_MS);
-      await waitForTurn(service, turnMs, { ...watch, isOrdered }).finally(() =>
-        waiting.set(service, waiting.get(service)! - 1),
-      );
+      await waitForTurn(service, turnMs, { ...watch, isOrdered: unclear !== undefined })
+        .catch((cancelled) => {
+          throw endOf(cancelled);
+        })
+        .finally(() => waiting.set(service, waiting.get(service)! - 1));
     }
   }
 }
