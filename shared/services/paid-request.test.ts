@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Failure, type FailureDetails } from '../failure.ts';
 import { presentGenerationError } from '../generation-error.ts';
-import { ANSWER_LOST, paidRequest } from './paid-request.ts';
+import { ANSWER_LOST, paidRequest, uploadInputs } from './paid-request.ts';
+import type { ProviderStatusEvent } from './provider-status.ts';
 
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
@@ -97,6 +98,28 @@ test('while an order is sent again, it says whether the service may have carried
     'queued true',
     'uploading true',
   ]);
+});
+
+test.each([
+  {
+    what: 'while inputs are uploaded, nothing is ordered',
+    ms: 50,
+    phases: ['uploading', 'running'],
+  },
+  { what: 'an order without inputs tells of no upload', ms: 0, phases: [] },
+])('$what', async ({ ms, phases }) => {
+  const told: unknown[] = [];
+  const onStatus = ({ phase, isOrdered }: ProviderStatusEvent) => {
+    expect(isOrdered).toBe(phase !== 'uploading');
+    told.push(phase);
+  };
+  const upload = async () => {
+    if (ms > 0) await new Promise((done) => setTimeout(done, ms));
+  };
+  const end = uploadInputs('Fal', { onStatus }, upload);
+  await vi.advanceTimersByTimeAsync(ms);
+  await end;
+  expect(told).toEqual(phases);
 });
 
 test.each(['cancelled', 'refused'])(

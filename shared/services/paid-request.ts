@@ -138,16 +138,16 @@ const uploadTo = (
 });
 
 /**
- * Uploads the inputs of an order to a service that takes them beforehand. If that takes long, the person sees
- * it, and can cancel without a question, since nothing is ordered yet.
+ * Uploads the inputs of an order to a service that takes them beforehand. Meanwhile the person sees that, and can
+ * cancel without a question, since nothing is ordered yet.
  */
 export async function uploadInputs<Inputs>(
   service: string,
   watch: OrderWatch,
   upload: () => Promise<Inputs>,
 ) {
-  // Told early, since the page asks soon after the start, and then not for a while.
-  const watched = watchUpload(uploadTo(service, watch), () => {}, 500);
+  // Without inputs, this ends before the timer, and nothing is told.
+  const watched = watchUpload(uploadTo(service, watch), () => {}, 0);
   try {
     const inputs = await upload();
     watched.end();
