@@ -197,15 +197,14 @@ test('a sound that somebody has started goes on, wherever the pointer goes', asy
   const { x, y, width, height } = (await sound.boundingBox())!;
   await page.mouse.move(0, 0);
   await expect.poll(() => isPaused('sound')).toBe(true);
-  // Played slowly, it lasts as long as the test. It begins by itself just before a press on "Play", which pauses it.
-  await sound.evaluate(`(media) => {
+  // Played slowly, it lasts as long as the test.
+  await sound.evaluate((media: { playbackRate?: number }) => {
     media.playbackRate = 0.1;
-    media.addEventListener('play', () => media.pause(), { once: true });
-  }`);
+  });
   await page.mouse.move(x + width * 0.5, y + height / 2);
   await expect.poll(() => isPaused('sound')).toBe(false);
-  await page.mouse.down();
-  await page.mouse.up();
+  // Once the player can be pressed.
+  await sound.click({ position: { x: width * 0.45, y: height / 2 } });
   await expect.poll(place).toBeGreaterThan(0.2);
   await page.mouse.move(0, 0);
   await select();

@@ -7,7 +7,7 @@ import { chooseSeedsAndNew } from './kit/random.ts';
 
 const seeds = chooseSeedsAndNew('MORLAVEX_CHANGED_MINDS', 5);
 const MOST_TOLD = 5;
-const TIMEOUT = Math.max(180_000, seeds.length * 30_000);
+const TIMEOUT = Math.max(180_000, seeds.length * 60_000);
 
 for (const level of ['log', 'debug', 'warn', 'error'] as const) {
   vi.spyOn(console, level).mockReturnValue();

@@ -197,7 +197,9 @@ test('a sound goes on while a picture is looked at', async () => {
   const [rain, lake] = [find('canvas-node').first(), find('canvas-node').last()];
   await rain.click({ position: { x: 60, y: 90 } });
   const sound = rain.locator('audio');
-  await sound.evaluate('(media) => { media.loop = true; }');
+  await sound.evaluate((media: { loop?: boolean }) => {
+    media.loop = true;
+  });
   await window.keyboard.press('Space');
   await lake.dblclick({ position: { x: 60, y: 60 } });
   await find('media-viewer').waitFor();
