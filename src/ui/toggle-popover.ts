@@ -11,8 +11,8 @@ export function togglePopover(
   tell: (isOpen: boolean) => void,
 ) {
   press.preventDefault();
-  // The second click of a double click would close what the first has opened.
-  if (press.detail === 2 && popover.matches(':popover-open')) return;
+  // The second click of a double click would close what the first has opened, or open a menu that lay behind it.
+  if (press.detail === 2) return;
   const isOpen = popover.togglePopover({ source: press.currentTarget });
   tell(isOpen);
   const hasFocus = [press.currentTarget, popover].some((one) =>
