@@ -157,6 +157,19 @@ test('what one folds and unfolds at the end stays under the hand', async () => {
   await expect.poll(top).toBeLessThan(0);
   await window.setViewportSize({ width: 1024, height: 1200 });
   await expect.poll(top).toBeGreaterThan(100);
+
+  // Nor does the message that one edits move away.
+  await window.setViewportSize({ width: 1024, height: 750 });
+  await log().hover();
+  await window.mouse.wheel(0, 5000);
+  await expect.poll(distanceToEnd).toBeLessThan(2);
+  const place = await top();
+  await question.hover();
+  await find('agent-edit-message').click();
+  await find('agent-edit-box').waitFor();
+  await window.evaluate('new Promise((done) => requestAnimationFrame(() => setTimeout(done)))');
+  expect(await top()).toBe(place);
+  await find('agent-edit-cancel').click();
 });
 
 test('the panel opens at the end of an answer with many steps', async () => {

@@ -69,11 +69,10 @@ export function keepScrolledToEnd(
   }
 
   /**
-   * While the person folds or unfolds something, it stays under the pointer, also at the end of the
-   * list.
+   * What the person folds, unfolds or begins to edit stays under the pointer, also at the end of the list.
    */
   const hold = ({ target }: Event) => {
-    if (!(target as Element).closest('[aria-expanded]')) return;
+    if (!(target as Element).closest('button')) return;
     isHeld = true;
     // The observer reports new sizes after the scripts of the next frame.
     requestAnimationFrame(() =>
