@@ -37,7 +37,7 @@ export function ConversationItems() {
     <>
       {items.map((item, index) =>
         'toolCall' in item ? (
-          <ToolItem key={keyOfCard(item)} card={item} />
+          <ToolItem key={keyOfCard(item)} card={item} isEarlier={index < earlier} />
         ) : (
           <MessageItem
             key={item.id}
@@ -81,9 +81,9 @@ const MessageItem = memo(function MessageItem({
   );
 });
 
-const ToolItem = memo(function ToolItem({ card }: { card: ToolCard }) {
+const ToolItem = memo(function ToolItem({ card, ...rest }: { card: ToolCard; isEarlier: boolean }) {
   return (
-    <ConversationEntry messageId={`tool:${keyOfCard(card)}`}>
+    <ConversationEntry messageId={`tool:${keyOfCard(card)}`} {...rest}>
       <ToolCallCard
         card={card}
         onApprove={assistant.runCanvasToolCall}

@@ -16,11 +16,10 @@ import {
   upsertToolCard,
 } from './tool-cards.ts';
 
-/** What the assistant thought and did for one answer. */
+/** The thoughts behind an answer, and the lines that tell how it came about. */
 export interface RunTrace {
   reasoningText: string;
   tasks: readonly ProgressTask[];
-  toolCards: readonly ToolCard[];
 }
 
 const ENDINGS: readonly AgentRunEventType[] = ['run_completed', 'run_cancelled', 'run_error'];
@@ -35,7 +34,7 @@ export function appendReasoning(text: string, event: AgentRunEvent) {
 export function replayRunEvents(
   { events, pendingToolCallIds }: Pick<AgentRun, 'events' | 'pendingToolCallIds'>,
   knownLabels: AgentToolNodeLabels = new Map(),
-): RunTrace {
+): RunTrace & { toolCards: readonly ToolCard[] } {
   const pending = new Set(pendingToolCallIds);
   const hidden = new Set<string>();
   const changed = new Map<string, AgentToolNodeLabel>();
