@@ -111,6 +111,18 @@ test.each([200, 240, 280])(
   },
 );
 
+test('in the upper row of a grid, the panel leaves the name and the buttons of its card free', () => {
+  const rows = [140, 395, 650].flatMap((top) =>
+    [225, 522, 819].map((left) => box(left, top, 234, 175)),
+  );
+  const [, at, ...others] = rows;
+  const bars = { overlays: [box(24, 8, 200, 40), box(1230, 8, 186, 40)], visible: surface };
+  const neighbours = [rows[0]!, ...others].map((other) => ({ ...other, top: other.top - 18 }));
+  const tall = { width: 480, height: 124, heightAt: () => 124 };
+  const { y } = placePanel({ ...at!, zoom: 0.64 }, tall, { surface, ...bars, neighbours });
+  expect(y).toBeGreaterThanOrEqual(at!.bottom);
+});
+
 test('between close cards, the panel gets narrower rather than lie under a button', () => {
   const button = box(427, 288, 113, 39);
   const small = box(0, 0, 550, 350);

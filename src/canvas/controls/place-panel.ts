@@ -12,11 +12,14 @@ const NARROWEST = 260;
 /** How much of its card a panel may cover while it stays on its side. */
 const MOST_COVERED = 0.25;
 
-/** What it costs to cover a square pixel of something. */
-const COVERING = { card: 4, player: 12, overlay: 8, neighbour: 1 };
 /**
- * What it costs to lie elsewhere than in the middle below the card, in the same measure. `askew` is neither
- * below nor beside it, where the panel seems to belong to another card.
+ * How much worse it is to cover its own card or a bar of the window than a neighbour. The player is covered with
+ * its card, and so counts twice.
+ */
+const IN_USE = 8;
+/**
+ * What it costs to lie elsewhere than in the middle below the card, in square pixels of a neighbour. `askew` is
+ * neither below nor beside it, where the panel seems to belong to another card.
  */
 const AWAY = {
   below: 0,
@@ -92,13 +95,13 @@ export function placePanel(
   const steady = isSteady ? places.filter(stays) : [];
   const named = { ...card, top: card.top - NAME_HEIGHT * card.zoom };
   const player = { ...card, top: card.bottom - (card.hasPlayer ? PLAYER_HEIGHT * card.zoom : 0) };
+  const coveredOf = (place: Place, boxes: readonly Box[]) =>
+    sum(boxes.map((box) => covered(place, box)));
   const costOf = (place: Place) =>
     place.away +
     (before && before !== place.side ? CHANGE_OF_SIDE : 0) +
-    covered(place, named) * COVERING.card +
-    covered(place, player) * COVERING.player +
-    sum(room.overlays.map((box) => covered(place, box))) * COVERING.overlay +
-    sum(room.neighbours.map((box) => covered(place, box))) * COVERING.neighbour;
+    coveredOf(place, [named, player, ...room.overlays]) * IN_USE +
+    coveredOf(place, room.neighbours);
   const { left, top, right, side } = cheapest(steady.length > 0 ? steady : places, costOf);
   const width = right - left < panel.width ? { width: right - left } : {};
   return { x: Math.round(left), y: Math.round(top), side, ...width };
