@@ -119,16 +119,17 @@ test('the way of a newcomer is told step by step, and no step twice', async () =
   await application.window.keyboard.press('Escape');
   await card().getByRole('button', { name: 'Start', exact: true }).click();
   await card().getByText('Add an Image node').waitFor();
-
-  await application.stop();
-  application = await startApplication(profile);
-  await card().getByText('Add an Image node').waitFor();
-  await card().getByRole('button', { name: 'Exit tutorial' }).click();
   const told = () =>
     events
       .filter(({ event }) => event === 'product.onboarding')
       .map(({ properties }) => [properties.action, properties.step, properties.step_index]);
   const seen = ['step_viewed', 'image_node_created', 1];
+  await expect.poll(told).toContainEqual(seen);
+
+  await application.stop();
+  application = await startApplication(profile);
+  await card().getByText('Add an Image node').waitFor();
+  await card().getByRole('button', { name: 'Exit tutorial' }).click();
   await expect
     .poll(told)
     .toEqual([

@@ -161,7 +161,8 @@ test('a crash of the graphics costs no edit', async () => {
     return alpha === 255 && red === green && green === blue;
   }`);
   const isGrey = () => page.evaluate<boolean>('isGrey()');
-  await expect.poll(isGrey).toBe(true);
+  // Without a graphics processor, preparing the first picture takes long.
+  await expect.poll(isGrey, { timeout: 60_000 }).toBe(true);
   // The picture is gone only until it is drawn again.
   const isLost = page.evaluate(`new Promise((done) => {
     const look = () => (isGrey() ? requestAnimationFrame(look) : done());

@@ -180,6 +180,29 @@ test('a service fails after it has taken the order: the result comes, or the per
   expect([await known.countOrders(), await unknown.countOrders()]).toEqual([1, 1]);
 });
 
+test('a finished picture that arrives slowly after a restart is not "Queued", and hides no other', async () => {
+  const { world, addCard, start, quit } = application;
+  const imageModel = 'fal-nano-banana-pro';
+  const answerWith = (path: string) =>
+    world.addFault('providers', FAL_RESULT, { answer: { images: [{ url: host.url + path }] } });
+  const slow = await addCard({ imageModel });
+  const quick = await addCard({ imageModel });
+  await answerWith('/slow');
+  slow.press();
+  await vi.waitUntil(() => host.deliveries.includes('/slow'), PATIENCE);
+  await answerWith('/slow');
+  await quit();
+  await start();
+  await vi.waitUntil(() => slow.node()?.status === 'loading', PATIENCE);
+  expect(await slow.status()).toMatchObject({ status: 'pending', label: 'Saving image' });
+  quick.press();
+  expect(await quick.atRest()).toMatchObject({ status: 'success' });
+  host.releaseSlow();
+  expect(await slow.atRest()).toMatchObject({ status: 'success' });
+  expect(await slow.countOrders()).toBe(1);
+});
+
+// Its fourth picture is looked for a while longer, and would meet faults that are meant for other cards.
 test('one of four links is dead: the card gets the others, also when it was given up', async () => {
   const { world, clock, addCard } = application;
   const images = [1, 2, 3, 4].map((number) => ({ url: `${host.url}/${number}` }));
@@ -205,28 +228,6 @@ test('one of four links is dead: the card gets the others, also when it was give
     expect(card.generationErrorDetails?.action).toMatch(/^Image 2 was made/);
     expect(await countOrders()).toBe(1);
   }
-});
-
-test('a finished picture that arrives slowly after a restart is not "Queued", and hides no other', async () => {
-  const { world, addCard, start, quit } = application;
-  const imageModel = 'fal-nano-banana-pro';
-  const answerWith = (path: string) =>
-    world.addFault('providers', FAL_RESULT, { answer: { images: [{ url: host.url + path }] } });
-  const slow = await addCard({ imageModel });
-  const quick = await addCard({ imageModel });
-  await answerWith('/slow');
-  slow.press();
-  await vi.waitUntil(() => host.deliveries.includes('/slow'), PATIENCE);
-  await answerWith('/slow');
-  await quit();
-  await start();
-  await vi.waitUntil(() => slow.node()?.status === 'loading', PATIENCE);
-  expect(await slow.status()).toMatchObject({ status: 'pending', label: 'Saving image' });
-  quick.press();
-  expect(await quick.atRest()).toMatchObject({ status: 'success' });
-  host.releaseSlow();
-  expect(await slow.atRest()).toMatchObject({ status: 'success' });
-  expect(await slow.countOrders()).toBe(1);
 });
 
 test.skipIf(!disk)('a full disk costs nothing, and a result that came too late waits', async () => {

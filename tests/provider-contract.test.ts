@@ -162,8 +162,9 @@ async function generate(model: string, inputs: object = {}, meanwhile?: (call: C
 async function findAgain({ jobs, call }: Awaited<ReturnType<typeof generate>>) {
   const { resultUrl, resultUrls, completedAt, ...job } = jobs.getGenerationJob('job')!;
   jobs.saveGenerationJob({ ...job, jobId: 'lost', nodeId: 'other', status: 'running' });
-  const { body } = await call('generation-status/other?workflowId=project&jobId=lost');
-  return body.resultUrl;
+  const ask = async () =>
+    (await call('generation-status/other?workflowId=project&jobId=lost')).body.resultUrl;
+  return vi.waitUntil(ask, PATIENCE);
 }
 
 const PATIENCE = { timeout: 30_000, interval: 50 };

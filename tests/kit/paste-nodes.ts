@@ -12,9 +12,16 @@ export async function pasteNodes(
 ) {
   await drawPictures(profile.libraryDir, nodes);
   await drawClips(profile.libraryDir, nodes);
-  await askShell(window, 'write-clipboard', { html: buildCanvasClipboardHtml(nodes, '') });
+  const html = buildCanvasClipboardHtml(nodes.map(withShape), '');
+  await askShell(window, 'write-clipboard', { html });
   const position = { x: 420, y: 340 };
   await window.getByTestId('canvas-background').click({ button: 'right', position });
   await window.getByTestId('context-menu-item-paste').click();
   await window.getByTestId('canvas-node').first().waitFor();
+}
+
+/** Otherwise the card would get the shape of its picture only once that is loaded, perhaps under a press. */
+function withShape(node: WorkflowNode): WorkflowNode {
+  const [, width, height] = /(\d+)x(\d+)\.\w+$/.exec(node.resultUrl ?? '') ?? [];
+  return width ? { resultAspectRatio: `${width}/${height}`, ...node } : node;
 }
