@@ -225,7 +225,7 @@ test('it also says how many have lost inputs from which their picture was made',
   await patchWithoutUndo('source-1', { generationInputs });
   await select('source-1', 'source-2');
   await page.mouse.click(220, 120, { button: 'right' });
-  const name = 'Generate 2 (2 again, 1 with fewer inputs)';
+  const name = 'Generate 2 (2 again, 1 with changed inputs)';
   await page.getByRole('menuitem', { name, exact: true }).waitFor();
 });
 

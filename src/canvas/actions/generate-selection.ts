@@ -1,5 +1,5 @@
 import { canGenerateNode, isImportedNode } from '../../../shared/workflow-node.ts';
-import { describeMissingInputs } from '../../document/changes/missing-inputs.ts';
+import { describeChangedInputs } from '../../document/changes/changed-inputs.ts';
 import { canvas } from '../../document/store.ts';
 import { getActiveModelIds } from '../../models/active-models.ts';
 import { countResults, describeCost } from '../../queue/describe-cost.ts';
@@ -21,19 +21,19 @@ const findOrders = (nodeIds: readonly string[]) =>
 /**
  * How many nodes would be generated, how many results that makes if some make several, how many of the nodes
  * have a result already, and how many of those have lost inputs from which it was made: "3 (6 results, 2 again,
- * 1 with fewer inputs)".
+ * 1 with changed inputs)".
  */
 export function countGenerations({ nodeIds }: ActionContext) {
   const nodes = findOrders(nodeIds);
   if (nodes.length === 0) return undefined;
   const again = nodes.filter(({ resultUrl }) => resultUrl);
   const [index, activeIds] = [canvas.getNodeIndex(), getActiveModelIds()];
-  const poorer = again.filter((node) => describeMissingInputs(node, index, activeIds));
+  const changed = again.filter((node) => describeChangedInputs(node, index, activeIds));
   const results = countResults(nodes);
   const notes = [
     ...(results > nodes.length ? [`${results} results`] : []),
     ...(again.length > 0 ? [`${again.length} again`] : []),
-    ...(poorer.length > 0 ? [`${poorer.length} with fewer inputs`] : []),
+    ...(changed.length > 0 ? [`${changed.length} with changed inputs`] : []),
   ];
   return notes.length > 0 ? `${nodes.length} (${notes.join(', ')})` : `${nodes.length}`;
 }

@@ -3,8 +3,8 @@ import type { MediaModel } from '../../models/model-groups.ts';
 import { useQueueWait } from '../../queue/index.ts';
 import { showResult } from '../actions/show-result.ts';
 import { Hint } from './Hint.tsx';
+import { useInputNotice } from './use-input-notice.ts';
 import { useLostInput } from './use-lost-input.ts';
-import { useMissingInputs } from './use-missing-inputs.ts';
 import { useModelNotice } from './use-model-notice.ts';
 
 interface NodeNoticeProps {
@@ -17,7 +17,7 @@ interface NodeNoticeProps {
 /** The most important messages about a node before it is generated. */
 export function NodeNotice({ id, model, need }: NodeNoticeProps) {
   const aboutModel = useModelNotice(id, model);
-  const missing = useMissingInputs(id);
+  const aboutInputs = useInputNotice(id);
   const lost = useLostInput(id);
   const { reason, startNodeId } = useQueueWait(id);
   // A node that only "Generate" would start uses the settings of that moment, so it can still be
@@ -45,6 +45,6 @@ export function NodeNotice({ id, model, need }: NodeNoticeProps) {
       </Hint>
     );
   }
-  const told = [missing, aboutModel].filter(Boolean).join(' ');
+  const told = [aboutInputs, aboutModel].filter(Boolean).join(' ');
   return told && <Hint>{told}</Hint>;
 }

@@ -5,7 +5,7 @@ import { makeNode } from '../../../tests/kit/make-node.ts';
 import { openWindow, stopTime } from '../../generation/testing.ts';
 import { remapPastedNodes } from '../files/pasted-nodes.ts';
 import { indexNodes } from '../node-index.ts';
-import { describeMissingInputs } from './missing-inputs.ts';
+import { describeChangedInputs } from './changed-inputs.ts';
 
 stopTime();
 
@@ -44,6 +44,35 @@ test.each(Object.entries(CASES))(
     await answer(0, { status: 'pending' });
     const card = change({ ...node()!, ...RESULT });
     const nodes = indexNodes([...canvas.getState().nodes.filter(({ id }) => id !== 'a'), card]);
-    expect(describeMissingInputs(card, nodes, new Set(ALL_MODEL_IDS))).toBe(told);
+    expect(describeChangedInputs(card, nodes, new Set(ALL_MODEL_IDS))).toBe(told);
   },
 );
+
+const clip = makeNode('clip', 'Video', { ...RESULT, resultUrl: '/library/videos/clip.mp4' });
+const voice = makeNode('voice', 'Audio', { ...RESULT, resultUrl: '/library/audio/voice.mp3' });
+const START = 'This clip was made from a start frame. The next gets';
+
+test.each<[made: string[], now: string[], told: string | undefined]>([
+  [['one'], ['one'], undefined],
+  [['one'], ['one', 'two'], `${START} a start and an end frame.`],
+  [['one'], ['one', 'voice'], `${START} 2 references.`],
+  [
+    ['clip'],
+    ['clip', 'one'],
+    'This clip was made from a source video. The next gets 2 references.',
+  ],
+  [['one', 'two', 'three'], ['one', 'two', 'three', 'four'], undefined],
+  [
+    ['one', 'two', 'three'],
+    ['one', 'two'],
+    'This clip was made from 3 references. The next gets only a start and an end frame.',
+  ],
+])('a clip from %s that has %s now says what these are for', async (made, now, told) => {
+  const fields = { type: 'Video', videoModel: 'fal-seedance-2-5', parentIds: made } as const;
+  const { press, answer, node, canvas } = openWindow(fields, [...photos, clip, voice]);
+  await press();
+  await answer(0, { status: 'pending' });
+  const card = { ...node()!, ...RESULT, parentIds: now };
+  const nodes = indexNodes([...canvas.getState().nodes.filter(({ id }) => id !== 'a'), card]);
+  expect(describeChangedInputs(card, nodes, new Set(ALL_MODEL_IDS))).toBe(told);
+});
