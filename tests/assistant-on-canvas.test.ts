@@ -174,11 +174,12 @@ test('several new cards are in sight with the upright pictures that they will ge
   await letAssistantCall({ name: 'createNodes', input: { nodes } });
   const back = running.application.window.locator('[data-node-id^="agent-back"]').first();
   await back.waitFor();
-  // The view takes a moment to get there.
-  await running.application.window.waitForTimeout(1000);
-  const { y, width } = (await back.boundingBox())!;
   const { height } = (await find('new-agent-panel').boundingBox())!;
-  expect(y + (width * 16) / 9).toBeLessThan(height);
+  const end = async () => {
+    const { y, width } = (await back.boundingBox())!;
+    return y + (width * 16) / 9;
+  };
+  await expect.poll(end).toBeLessThan(height);
 
   // The others stand above them.
   const { mouse } = running.application.window;

@@ -112,8 +112,11 @@ test('what the library holds is looked through, brought back onto the canvas and
   const place = { x: 1150, y: 300 };
   await items.first().dragTo(find('canvas-background'), { targetPosition: place });
   await expect.poll(() => card.count()).toBe(2);
-  const { x, y, width, height } = (await card.last().locator('img').first().boundingBox())!;
-  expect(Math.hypot(x + width / 2 - place.x, y + height / 2 - place.y)).toBeLessThan(3);
+  const distance = async () => {
+    const { x, y, width, height } = (await card.last().locator('img').first().boundingBox())!;
+    return Math.hypot(x + width / 2 - place.x, y + height / 2 - place.y);
+  };
+  await expect.poll(distance).toBeLessThan(3);
   await find('history-tab-videos').click();
   await find('history-tab-videos').getByText('Videos (1)').waitFor();
   await items.hover();

@@ -92,7 +92,7 @@ test('a style is changed in words and picture, and saved for all of its cards', 
   expect(await sourceOf(other)).toBe(after);
   await other.getByText('2 / 2').waitFor();
   await find('toolbar-asset-library').click();
-  expect(await sourceOf(find('asset-library-card'))).toBe(after);
+  await expect.poll(() => sourceOf(find('asset-library-card'))).toBe(after);
   await find('toolbar-asset-library').click();
 
   await edit();

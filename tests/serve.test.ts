@@ -1,7 +1,5 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { temporaryFolder } from '../server/testing/temporary-folder.ts';
@@ -9,13 +7,11 @@ import { addCard } from './kit/add-card.ts';
 import { signUp } from './kit/application.ts';
 import { launchBrowser } from './kit/browser.ts';
 
-async function findFreePort() {
-  const server = createServer().listen(0);
-  await once(server, 'listening');
-  const { port } = server.address() as AddressInfo;
-  server.close();
-  return port;
-}
+/**
+ * A port that no other test gets meanwhile, and neither do those for the sandbox beside it: systems give
+ * higher ones to whoever names none.
+ */
+const choosePort = () => 20_000 + Math.floor(Math.random() * 10_000);
 
 /** Runs the command until the returned function is called, and answers what it has printed. */
 async function serve(home: string, port: number) {
@@ -49,7 +45,7 @@ async function serve(home: string, port: number) {
 
 test('one command serves a page in which one can sign up, ask the assistant, and go on after it was started anew', async () => {
   const home = temporaryFolder('serve');
-  const port = await findFreePort();
+  const port = choosePort();
   const { said, stop } = await serve(home, port);
   expect(said).toContain('the sandbox stands in');
 
