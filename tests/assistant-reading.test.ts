@@ -164,8 +164,7 @@ test('what one folds and unfolds at the end stays under the hand', async () => {
   await window.mouse.wheel(0, 5000);
   await expect.poll(distanceToEnd).toBeLessThan(2);
   const place = await top();
-  await question.hover();
-  await find('agent-edit-message').click();
+  await find('agent-edit-message').press('Enter');
   await find('agent-edit-box').waitFor();
   await window.evaluate('new Promise((done) => requestAnimationFrame(() => setTimeout(done)))');
   expect(await top()).toBe(place);
