@@ -7,9 +7,6 @@ import type { Size } from './viewport.ts';
 const GAP = 24;
 /** The distance between two rows, with room for the titles of the lower one. */
 const ROW_GAP = 50;
-/** The least distance to the edges of the window. Above a node, its title needs more room. */
-const INSET = 12;
-const NAME_INSET = 32;
 /** The view zooms out to half for what is added. Rows that are longer would end out of sight. */
 const MOST_OUT = 2;
 
@@ -20,8 +17,8 @@ const MOST_OUT = 2;
 export function placeInRows(nodes: readonly WorkflowNode[], { x, y }: CanvasPoint, visible: Box) {
   const sizes = nodes.map((node) => ({ width: getNodeWidth(node), height: getNodeHeight(node) }));
   const columns = countColumns(sizes, {
-    width: visible.right - visible.left - 2 * INSET,
-    height: visible.bottom - visible.top - NAME_INSET - INSET,
+    width: visible.right - visible.left,
+    height: visible.bottom - visible.top,
   });
   const widths = sizes.slice(0, columns).map((_, column) =>
     largest(
@@ -33,8 +30,8 @@ export function placeInRows(nodes: readonly WorkflowNode[], { x, y }: CanvasPoin
     .filter((_, i) => i % columns === 0)
     .map((_, row) => largest(sizes.slice(row * columns, (row + 1) * columns), 'height'));
   const [width, height] = [lengthOf(widths, GAP), lengthOf(heights, ROW_GAP)];
-  const left = keepInside(x - width / 2, width, visible.left + INSET, visible.right - INSET);
-  const top = keepInside(y - height / 2, height, visible.top + NAME_INSET, visible.bottom - INSET);
+  const left = keepInside(x - width / 2, width, visible.left, visible.right);
+  const top = keepInside(y - height / 2, height, visible.top, visible.bottom);
   return nodes.map((node, i) => {
     const [column, row] = [i % columns, Math.floor(i / columns)];
     const rowTop = top + startOf(heights, row, ROW_GAP);

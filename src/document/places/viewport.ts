@@ -91,27 +91,27 @@ function resist(previous: number, next: number, [least, most]: Range, reach: num
   return next;
 }
 
-const centreOn = (bounds: Box, size: Size, zoom = 1): Viewport => ({
+const centreOn = (bounds: Box, size: Size, zoom: number): Viewport => ({
   x: size.width / 2 - ((bounds.left + bounds.right) / 2) * zoom,
   y: size.height / 2 - ((bounds.top + bounds.bottom) / 2) * zoom,
   zoom,
 });
 
-/**
- * The view that shows all of the bounds with a margin. It doesn't enlarge them, unless `mostZoom` allows
- * it.
- */
-export function fitInView(bounds: Box, visible: Box, mostZoom = 1, air = 80): Viewport {
+/** The free space around what is fitted into the view. */
+const AIR = 80;
+
+/** The view that shows all of the bounds with a margin. It doesn't enlarge them. */
+export function fitInView(bounds: Box, visible: Box): Viewport {
   const size = { width: visible.right - visible.left, height: visible.bottom - visible.top };
   const [width, height] = [bounds.right - bounds.left, bounds.bottom - bounds.top];
   if (size.width <= 0 || size.height <= 0) return { x: 0, y: 0, zoom: 1 };
   const zoom = clamp(
     Math.min(
-      Math.max(1, size.width - 2 * air) / Math.max(1, width),
-      Math.max(1, size.height - 2 * air) / Math.max(1, height),
+      Math.max(1, size.width - 2 * AIR) / Math.max(1, width),
+      Math.max(1, size.height - 2 * AIR) / Math.max(1, height),
     ),
     LEAST_ZOOM,
-    mostZoom,
+    1,
   );
   return panViewport(centreOn(bounds, size, zoom), visible.left, visible.top);
 }
