@@ -149,6 +149,12 @@ test('what is made from the cards of a row stands in their order, though it is w
   expect(placesOf(results)).toEqual([0, 524, 1048].map((x) => [x, 348]));
 });
 
+test('an input whose place is taken stands in the nearest room, above it too', () => {
+  const card = at(0, 0);
+  const others = [card, at(-500, 0), at(-500, 348)];
+  expect(placesOf(placeInputs(card, [at(-500, 0)], others))).toEqual([[-500, -348]]);
+});
+
 test('inputs stand in a column, in their order', () => {
   const first = at(-500, 0);
   const card = at(0, 0, { parentIds: [first.id] });

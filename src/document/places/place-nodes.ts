@@ -106,12 +106,15 @@ export function placeMadeFrom(
   );
 }
 
-/** Nodes that stand on the left of the card that uses them. They go on below its other inputs. */
+/**
+ * Nodes that stand on the left of the card that uses them, or in the nearest room to there. They go on below its other
+ * inputs.
+ */
 export function placeInputs(user: WorkflowNode, nodes: Nodes, others: Nodes): Nodes {
   const index = indexNodes(others);
   const inputs = others.filter(({ id }) => user.parentIds.includes(id));
   const last = cardsNear(user, inputs, index).at(-1);
-  if (!last) return ifFree(nodes, others) ?? beginLine(nodes, others, nodes[0]!);
+  if (!last) return placeNearby(nodes, others);
   return beginLine(nodes, others, { x: last.x, y: getTakenBox([last], index).bottom });
 }
 
@@ -170,8 +173,8 @@ function beginLine(nodes: Nodes, others: Nodes, { x, y }: CanvasPoint) {
 const leastGap = CARD_GAP / 2;
 
 /** The nodes in the nearest room to where they would stand best. */
-export const placeNearby = (nodes: Nodes, others: Nodes, panelHeight = 0): Nodes =>
-  moveToRoom(nodes, others, { panelHeight, leastGap }) ?? nodes;
+export const placeNearby = (nodes: Nodes, others: Nodes): Nodes =>
+  moveToRoom(nodes, others, { leastGap }) ?? nodes;
 
 /** Each of the nodes where it was to stand, or in the nearest room if that place was taken meanwhile. */
 export function keepPlaces(nodes: Nodes, others: Nodes): Nodes {
@@ -191,7 +194,8 @@ export function placeInSight(nodes: Nodes, others: Nodes, { visible, middle, pan
   return (
     moveToRoom(wished, others, { area: visible, panelHeight, leastGap }) ??
     moveToRoom(wished, others, { area: visible, leastGap }) ??
-    placeNearby(wished, others, panelHeight)
+    moveToRoom(wished, others, { panelHeight, leastGap }) ??
+    wished
   );
 }
 
