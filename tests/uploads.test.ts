@@ -155,6 +155,18 @@ async function longestTask(during: () => Promise<void>) {
   return Math.max(...tasks.map(({ tdur = 0 }) => tdur)) / 1000;
 }
 
+test('thirty large photos arrive and leave the window free', async () => {
+  const photo = copyOf(files.lake0!, 0);
+  appendFileSync(photo, Buffer.alloc(5_000_000));
+  const longest = await longestTask(async () => {
+    await find('canvas-background').click({ button: 'right', position: { x: 300, y: 200 } });
+    await choose('context-menu-item-upload', Array(30).fill(photo));
+    await expect.poll(() => find('canvas-node').count()).toBe(30);
+  });
+  expect(longest).toBeLessThan(300);
+});
+
+// When its card is deleted, the browser takes a while to free its memory.
 test('a film of 100 MB arrives byte by byte, tells how far it is, and leaves the window free', async () => {
   const { window } = running.application;
   const path = join(running.profile.folder, 'Long Take.mp4');
@@ -188,17 +200,6 @@ test('a film of 100 MB arrives byte by byte, tells how far it is, and leaves the
   const stored = readdirSync(videos).filter((name) => name.endsWith('.mp4'));
   const original = readFileSync(path);
   expect(stored.some((name) => readFileSync(join(videos, name)).equals(original))).toBe(true);
-});
-
-test('thirty large photos arrive and leave the window free', async () => {
-  const photo = copyOf(files.lake0!, 0);
-  appendFileSync(photo, Buffer.alloc(5_000_000));
-  const longest = await longestTask(async () => {
-    await find('canvas-background').click({ button: 'right', position: { x: 300, y: 200 } });
-    await choose('context-menu-item-upload', Array(30).fill(photo));
-    await expect.poll(() => find('canvas-node').count()).toBe(30);
-  });
-  expect(longest).toBeLessThan(300);
 });
 
 test('pictures are dropped where they are to stand, with a sign beforehand', async () => {
