@@ -25,9 +25,11 @@ export function createRunConversation({
     }
   }
 
-  /** Adds to the run's answer. The time tells between which events it was said. */
+  /** Adds to the run's answer. All steps speak in one message, each in paragraphs of its own. */
   function keepWords(run: AgentRunRecord, content: string) {
-    run.transcript.push({ role: 'assistant', content, timestamp: new Date().toISOString() });
+    const last = run.transcript.at(-1);
+    if (last?.role === 'assistant') last.content = `${last.content.trimEnd()}\n\n${content}`;
+    else run.transcript.push({ role: 'assistant', content, timestamp: new Date().toISOString() });
   }
 
   function keepAnswer(run: AgentRunRecord, content: string, metadata: object) {

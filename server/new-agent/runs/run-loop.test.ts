@@ -67,15 +67,10 @@ test('reads a skill, has the window place a node, and tells of it', async () => 
     'assistant_delta',
     'run_completed',
   ]);
-  const { events, transcript, workflowAgentState } = assistant.runs.getRun(runId)!;
+  const { transcript, workflowAgentState } = assistant.runs.getRun(runId)!;
   const said = ['Draw a paper boat', 'Your boat is there.'];
-  expect(transcript.map(({ content }) => content)).toEqual([said[0], 'Let me see. ', said[1]]);
-  const call = events.findLast(({ type }) => type === 'tool_call')!;
-  expect(transcript.map(({ timestamp }) => timestamp <= call.createdAt)).toEqual([
-    true,
-    true,
-    false,
-  ]);
+  const shown = [said[0], `Let me see.\n\n${said[1]}`];
+  expect(transcript.map(({ content }) => content)).toEqual(shown);
   expect(workflowAgentState.evidence.createdNodeIds).toEqual({ boat: 'n1' });
 
   const [first, second, third] = assistant.asked;
@@ -135,7 +130,7 @@ test.each([
     message: 'Generate a picture of a paper boat',
     replies: [loadSkill, calling('createNodes'), { text: 'There.' }, { text: 'No model fits.' }],
     answers: [result({ appliedNodeControls: [{ nodeId: 'n1', type: 'Image' }] })],
-    ends: { status: 'completed', said: 'No model fits.', steps: 4 },
+    ends: { status: 'completed', said: 'There.\n\nNo model fits.', steps: 4 },
   },
   {
     what: 'a call spelled out instead of made',

@@ -7,6 +7,7 @@ import { Message } from '../chat/Message.tsx';
 import { MessageFeedbackButtons } from '../chat/MessageFeedbackButtons.tsx';
 import { MessageTraceView } from '../chat/MessageTraceView.tsx';
 import type { AgentChatMessage } from '../trace/messages.ts';
+import { focusActions } from './focus-actions.ts';
 import { useConversation } from './use-conversation.ts';
 
 export function AssistantMessage({
@@ -36,7 +37,7 @@ export function AssistantMessage({
           <AssistantAnswer animate={isStreaming}>{text}</AssistantAnswer>
         </div>
       )}
-      {trace && <MessageTraceView {...trace} />}
+      {trace && <MessageTraceView trace={trace} {...focusActions} />}
     </Message>
   );
 }

@@ -37,7 +37,7 @@ export function ConversationItems() {
     <>
       {items.map((item, index) =>
         'toolCall' in item ? (
-          <ToolItem key={keyOfCard(item)} card={item} isEarlier={index < earlier} />
+          <ToolItem key={keyOfCard(item)} card={item} />
         ) : (
           <MessageItem
             key={item.id}
@@ -81,9 +81,9 @@ const MessageItem = memo(function MessageItem({
   );
 });
 
-const ToolItem = memo(function ToolItem({ card, ...rest }: { card: ToolCard; isEarlier: boolean }) {
+const ToolItem = memo(function ToolItem({ card }: { card: ToolCard }) {
   return (
-    <ConversationEntry messageId={`tool:${keyOfCard(card)}`} {...rest}>
+    <ConversationEntry messageId={`tool:${keyOfCard(card)}`}>
       <ToolCallCard
         card={card}
         onApprove={assistant.runCanvasToolCall}

@@ -73,32 +73,11 @@ test('what is said after a step stands below it, also when the conversation is o
   opened.tell(...talk.map((event) => ({ ...event, runId: 'run-1' })));
   expect(shown()).toEqual(inOrder);
 
-  const at = (second: number) => `2026-12-30T10:00:0${second}.000Z`;
-  const events = talk.map((event, i) => ({
-    ...event,
-    eventId: `e${i}`,
-    runId: 'run-1',
-    createdAt: at(i),
-  }));
-  const asked = { role: 'user', content: 'A boat', timestamp: at(0) };
-  const reopen = async (saved: object) => {
-    const run = { ...savedRun(), pendingToolCallIds: [], ...saved };
-    opened.runs.set('run-1', run as AgentRun);
-    await opened.assistant.openSavedConversation(savedRun());
-  };
-  await reopen({ status: 'running', events, transcript: [asked] });
-  expect(shown()).toEqual(inOrder);
-
-  const said = (content: string, second: number) => ({
-    role: 'assistant',
-    content,
-    timestamp: at(second),
-  });
-  await reopen({
-    status: 'completed',
-    events: events.filter(({ type }) => type !== 'assistant_delta'),
-    transcript: [asked, said('I read first.', 0), said('I place it.', 3), said('It is there.', 7)],
-  });
+  const events = talk.map((event, i) => ({ ...event, eventId: `e${i}`, runId: 'run-1' }));
+  const transcript = [{ role: 'user', content: 'A boat', timestamp: '' }];
+  const more = { status: 'running', pendingToolCallIds: [], events, transcript };
+  opened.runs.set('run-1', { ...savedRun(), ...more } as AgentRun);
+  await opened.assistant.openSavedConversation(savedRun());
   expect(shown()).toEqual(inOrder);
 });
 

@@ -7,7 +7,8 @@ import {
   isActiveRunStatus,
 } from '../../../shared/agent/run.ts';
 import type { CallTarget } from '../../agents/canvas-tools.ts';
-import { buildConversationItems, inOrder } from '../trace/messages.ts';
+import { buildConversationMessages, followAnswer, inOrder } from '../trace/messages.ts';
+import { replayRunEvents } from '../trace/replay.ts';
 import { normalizeToolCall } from '../trace/tool-cards.ts';
 
 const LONGEST_LIST = 20;
@@ -41,19 +42,48 @@ export function readConversation(
   run: AgentRun,
   { context, target }: Place,
 ) {
-  const isActive = isActiveRunStatus(run.status);
   const labels = buildAgentToolNodeLabels(context);
-  const error = isActive ? undefined : failureOf(run);
-  const { runId, toolPermissionMode = 'request' } = run;
-  return {
-    ...buildConversationItems(turns, isActive ? runId : undefined, labels),
+  const isActive = isActiveRunStatus(run.status);
+  const said = buildConversationMessages(turns, isActive ? run.runId : undefined, labels);
+  const common = {
     conversationId: conversationOf(run),
-    error,
-    turnError: error,
+    error: undefined,
+    turnError: undefined,
     isRunning: isActive,
-    run: isActive ? { runId, target, toolPermissionMode } : undefined,
-    stoppedRunId: run.status === 'cancelled' ? runId : undefined,
+    stoppedRunId: run.status === 'cancelled' ? run.runId : undefined,
     unsentTurn: undefined,
+  };
+  if (!isActive) {
+    const finished = { toolCards: [], tasks: [], reasoningText: '', run: undefined };
+    const error = failureOf(run);
+    return {
+      ...common,
+      ...finished,
+      error,
+      turnError: error,
+      messages: said,
+      nextOrder: said.length,
+    };
+  }
+  const replay = replayRunEvents(run, labels);
+  const toolCards = replay.toolCards.map((card) => ({
+    ...card,
+    order: said.length + card.order,
+    runId: run.runId,
+  }));
+  const messages = run.events.reduce((told, event, index) => {
+    const order = said.length + index;
+    const newestCard = toolCards.findLast((card) => card.order < order);
+    return followAnswer(told, event, { order, newestCard });
+  }, said);
+  return {
+    ...common,
+    messages,
+    toolCards,
+    tasks: replay.tasks,
+    reasoningText: replay.reasoningText,
+    run: { runId: run.runId, target, toolPermissionMode: run.toolPermissionMode ?? 'request' },
+    nextOrder: said.length + run.events.length,
   };
 }
 

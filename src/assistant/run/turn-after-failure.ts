@@ -12,7 +12,11 @@ export function turnAfterFailure(conversation: Conversation): Turn | undefined {
   const { messages, toolCards, error, turnError } = conversation;
   const failed = messages.findLast(({ role }) => role === 'user');
   if (!failed || !error || error !== turnError) return undefined;
-  const steps = toolCards.filter(({ order }) => order > failed.order);
+  const answers = messages.filter(({ order }) => order > failed.order);
+  const steps = [
+    ...toolCards.filter(({ order }) => order > failed.order),
+    ...answers.flatMap(({ trace }) => trace?.toolCards ?? []),
+  ];
   const hasBegun =
     error === ANSWER_WAS_CUT_OFF ||
     error === RUN_WAS_INTERRUPTED ||

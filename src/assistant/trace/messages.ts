@@ -1,13 +1,12 @@
 import type { AgentToolNodeLabels } from '../../../shared/agent/agent-node-labels.ts';
-import {
-  type AgentModelOptions,
-  type AgentRun,
-  type AgentRunAttachment,
-  type AgentRunEvent,
-  type AgentRunSummary,
-  type ConversationEntry,
-  isActiveRunStatus,
-  type TranscriptEntry,
+import type {
+  AgentModelOptions,
+  AgentRun,
+  AgentRunAttachment,
+  AgentRunEvent,
+  AgentRunSummary,
+  ConversationEntry,
+  TranscriptEntry,
 } from '../../../shared/agent/run.ts';
 import { textOf } from '../../../shared/fields.ts';
 import { type RunTrace, replayRunEvents } from './replay.ts';
@@ -17,7 +16,7 @@ import type { ToolCard } from './tool-cards.ts';
 export interface AgentChatMessage
   extends Pick<AgentModelOptions, 'dazoRedaring' | 'modelName' | 'toolPermissionMode'> {
   id: string;
-  /** The run that the message has started. */
+  /** The run that the message has started, or that has answered with it. */
   runId?: string;
   role: 'user' | 'assistant';
   /** Its place among the messages and tool cards. */
@@ -31,31 +30,26 @@ export interface AgentChatMessage
 }
 
 type Messages = readonly AgentChatMessage[];
-type Placed = Pick<ToolCard, 'order'>;
 
 /** The messages after an event of a run, which may continue the assistant's answer. */
 export function followAnswer(
   messages: Messages,
   event: AgentRunEvent,
-  { order, newestCard }: { order: number; newestCard: Placed | undefined },
+  { order, newestCard }: { order: number; newestCard: Pick<ToolCard, 'order'> | undefined },
 ): Messages {
-  const last = findOpenAnswer(messages, newestCard);
+  const last = messages.at(-1);
+  // What is said after a step stands below its card, where the person reads.
+  const isOpen = last?.role === 'assistant' && last.order > (newestCard?.order ?? -1);
   if (event.type === 'assistant_delta') {
     const { delta } = event;
-    if (last) return messages.with(-1, { ...last, text: last.text + delta, isStreaming: true });
+    if (isOpen) return messages.with(-1, { ...last, text: last.text + delta, isStreaming: true });
     const message = { ...blankMessage('assistant', order), text: delta, isStreaming: true };
-    return [...finishMessages(messages), { ...message, timestamp: event.createdAt }];
+    return [...finishMessages(messages), message];
   }
   const isNewStep = event.type === 'model_request_started' || event.type === 'tool_result';
-  return isNewStep && last?.isStreaming && !last.text.endsWith('\n\n')
+  return isNewStep && isOpen && last.isStreaming && !last.text.endsWith('\n\n')
     ? messages.with(-1, { ...last, text: `${last.text}\n\n` })
     : messages;
-}
-
-/** The answer that goes on. What is said after a step stands below its card, where the person reads. */
-function findOpenAnswer(messages: Messages, newestCard: Placed | undefined) {
-  const last = messages.at(-1);
-  return last?.role === 'assistant' && last.order > (newestCard?.order ?? -1) ? last : undefined;
 }
 
 export const blankMessage = (role: AgentChatMessage['role'], order: number): AgentChatMessage => ({
@@ -74,22 +68,21 @@ export const finishMessages = (messages: Messages): Messages =>
       )
     : messages;
 
-/** What the person has said in a run, after the older messages that the run may contain. */
-function runToChatMessages(
+export function runToChatMessages(
   run: AgentRun,
-  { withHistory, start }: { withHistory: boolean; start: number },
+  { withHistory = true, withAnswer = true } = {},
 ): Messages {
   const startedAt = run.createdAt || run.updatedAt;
   const history: (ConversationEntry & Partial<TranscriptEntry & { runId: string }>)[] = withHistory
     ? (run.conversationHistory ?? [])
     : [];
   const said = (run.transcript ?? [])
-    .filter(({ role }) => role === 'user')
+    .filter(({ role }) => withAnswer || role === 'user')
     .map((entry) => ({ ...entry, runId: run.runId }));
   return [...history, ...said]
     .filter(({ role }) => role === 'user' || role === 'assistant')
-    .map(({ role, content, attachments, timestamp, runId }, index) => ({
-      ...blankMessage(role, start + index),
+    .map(({ role, content, attachments, timestamp, runId }, order) => ({
+      ...blankMessage(role, order),
       ...(runId && { runId }),
       text: typeof content === 'string' ? content : '',
       attachments: Array.isArray(attachments) ? attachments : [],
@@ -97,33 +90,28 @@ function runToChatMessages(
     }));
 }
 
-/** The events of a run with the assistant's words, which only the transcript of a finished run contains. */
-function eventsWithWords({ runId, status, events, transcript }: AgentRun) {
-  if (isActiveRunStatus(status)) return events;
-  const words = Map.groupBy(
-    (transcript ?? []).filter(({ role }) => role === 'assistant'),
-    ({ timestamp }) => events.findIndex(({ createdAt }) => createdAt >= timestamp),
-  );
-  const saidBefore = (index: number) =>
-    (words.get(index) ?? []).map(({ content, timestamp }): AgentRunEvent => {
-      const stamp = { runId, eventId: '', createdAt: timestamp };
-      return { type: 'assistant_delta', delta: content, ...stamp };
-    });
-  return [...events.flatMap((event, index) => [...saidBefore(index), event]), ...saidBefore(-1)];
-}
-
-/** Adds the progress and the thoughts of a finished run below all that it has said and done. */
-function attachRunTrace(
+/** Adds the run's steps to its answer, or to an empty message when there was no answer. */
+export function attachRunTrace(
   messages: Messages,
   run: AgentRun,
-  { trace, order, newestCard }: { trace: RunTrace; order: number; newestCard: Placed | undefined },
+  labels: AgentToolNodeLabels = new Map(),
 ): Messages {
-  if (!trace.reasoningText && trace.tasks.length === 0) return messages;
-  const last = findOpenAnswer(messages, newestCard);
-  if (last) return messages.with(-1, { ...last, trace });
-  const id = `trace:${run.runId}`;
-  const timestamp = run.updatedAt || run.createdAt;
-  return [...messages, { ...blankMessage('assistant', order), id, timestamp, trace }];
+  const { reasoningText, tasks, toolCards } = replayRunEvents(run, labels);
+  if (!reasoningText && tasks.length === 0 && toolCards.length === 0) return messages;
+  const trace = { reasoningText, tasks, toolCards };
+  const hasAnswered = run.transcript?.some(({ role }) => role === 'assistant');
+  const answer = hasAnswered ? messages.findLastIndex(({ role }) => role === 'assistant') : -1;
+  if (answer >= 0) return messages.with(answer, { ...messages[answer]!, trace });
+  const order = Math.max(-1, ...messages.map((message) => message.order)) + 1;
+  return [
+    ...messages,
+    {
+      ...blankMessage('assistant', order),
+      id: `trace:${run.runId}`,
+      timestamp: run.updatedAt || run.createdAt,
+      trace,
+    },
+  ];
 }
 
 const startOf = ({ createdAt, updatedAt }: AgentRunSummary) =>
@@ -135,45 +123,22 @@ export const inOrder = (runs: readonly AgentRun[]) =>
     (a, b) => startOf(a) - startOf(b),
   );
 
-/**
- * What was said and done in saved runs, in that order. Progress and thoughts of a finished run belong to
- * its answer, and those of the active one to the whole conversation.
- */
-export function buildConversationItems(
+/** The messages of a saved conversation, without the steps and words of the active run. */
+export function buildConversationMessages(
   runs: readonly AgentRun[],
   activeRunId?: string,
   labels: AgentToolNodeLabels = new Map(),
-) {
+): Messages {
   const turns = inOrder(runs);
   // The first run may contain older messages. With several runs, those are in the runs themselves.
   const withHistory = turns.length === 1;
-  const messages: AgentChatMessage[] = [];
-  const toolCards: ToolCard[] = [];
-  let active: RunTrace = { tasks: [], reasoningText: '' };
-  let nextOrder = 0;
-  for (const run of turns) {
-    const asked = runToChatMessages(run, { withHistory, start: nextOrder });
-    const start = nextOrder + asked.length;
-    const events = eventsWithWords(run);
-    const { toolCards: steps, ...trace } = replayRunEvents({ ...run, events }, labels);
-    const cards = steps.map((card) => ({ ...card, order: start + card.order }));
-    const said = events.reduce((told, event, index) => {
-      const order = start + index;
-      const newestCard = cards.findLast((card) => card.order < order);
-      return followAnswer(told, event, { order, newestCard });
-    }, asked);
-    const order = start + events.length;
-    nextOrder = order + 1;
-    toolCards.push(...cards);
-    if (run.runId === activeRunId) {
-      messages.push(...said);
-      active = trace;
-    } else {
-      const newestCard = cards.at(-1);
-      messages.push(...attachRunTrace(finishMessages(said), run, { trace, order, newestCard }));
-    }
-  }
-  return { messages, toolCards, nextOrder, ...active };
+  return turns
+    .flatMap((run) => {
+      const isActive = run.runId === activeRunId;
+      const messages = runToChatMessages(run, { withHistory, withAnswer: !isActive });
+      return isActive ? messages : attachRunTrace(messages, run, labels);
+    })
+    .map((message, order) => ({ ...message, order }));
 }
 
 type Titled = AgentRunSummary & Partial<Pick<AgentRun, 'conversationHistory' | 'transcript'>>;

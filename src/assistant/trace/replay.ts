@@ -16,10 +16,11 @@ import {
   upsertToolCard,
 } from './tool-cards.ts';
 
-/** The thoughts behind an answer, and the lines that tell how it came about. */
+/** What the assistant thought and did for one answer. */
 export interface RunTrace {
   reasoningText: string;
   tasks: readonly ProgressTask[];
+  toolCards: readonly ToolCard[];
 }
 
 const ENDINGS: readonly AgentRunEventType[] = ['run_completed', 'run_cancelled', 'run_error'];
@@ -34,7 +35,7 @@ export function appendReasoning(text: string, event: AgentRunEvent) {
 export function replayRunEvents(
   { events, pendingToolCallIds }: Pick<AgentRun, 'events' | 'pendingToolCallIds'>,
   knownLabels: AgentToolNodeLabels = new Map(),
-): RunTrace & { toolCards: readonly ToolCard[] } {
+): RunTrace {
   const pending = new Set(pendingToolCallIds);
   const hidden = new Set<string>();
   const changed = new Map<string, AgentToolNodeLabel>();

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { AgentRun, AgentRunEvent, NewRunEvent } from '../../../shared/agent/run.ts';
-import { buildConversationItems, getSavedConversationTitle } from './messages.ts';
+import { buildConversationMessages, getSavedConversationTitle } from './messages.ts';
 import { followProgress, type ProgressTask, withPresentState } from './progress.ts';
 import { replayRunEvents } from './replay.ts';
 import { isGenerationApprovalCard, upsertToolCard } from './tool-cards.ts';
@@ -262,15 +262,15 @@ test('a conversation of several turns comes back in its order, each answer with 
     conversationHistory: [{ role: 'user', content: 'One' }],
     transcript: [said('user', 'Two')],
   });
-  const { messages } = buildConversationItems([second, first, first]);
-  expect(messages.map(({ text, trace }) => [text, Boolean(trace)])).toEqual([
-    ['One', false],
-    ['1', true],
-    ['Two', false],
+  const messages = buildConversationMessages([second, first, first]);
+  expect(messages.map(({ text, order, trace }) => [text, order, Boolean(trace)])).toEqual([
+    ['One', 0, false],
+    ['1', 1, true],
+    ['Two', 2, false],
     // Steps without any text.
-    ['', true],
+    ['', 3, true],
   ]);
-  expect(buildConversationItems([second, first], 's').messages).toHaveLength(3);
+  expect(buildConversationMessages([second, first], 's')).toHaveLength(3);
 });
 
 test('a conversation is named after the first thing that is known of it', () => {
