@@ -189,6 +189,20 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
       throw new Error(`${nodeId} waits for ever`);
     }
 
+    /** False if the window has ended before. While its processes are killed in turn, storing takes a while. */
+    async function isStoredAsCancelled(opened: Page, nodeId: string) {
+      const { jobs } = opened.generationQueue.store.getState();
+      const jobId = jobs.findLast((job) => job.nodeId === nodeId)?.jobId ?? '';
+      const isOpen = (line: string) =>
+        line.includes(jobId) && /"status":"(?:queued|running)"/.test(line);
+      while (opened.isAlive()) {
+        const answer = await shell.ask('read-queue', { workflowId });
+        if (answer?.ok && !String(answer.value).split('\n').some(isOpen)) return opened.isAlive();
+        await pause(50);
+      }
+      return false;
+    }
+
     /** Presses Generate on one node again and again, each time for something else. */
     async function pressAgain(nodeId: string, type: string) {
       while (Date.now() < end + 6000 && placed.length < GENERATIONS) {
@@ -219,7 +233,7 @@ test.each(Array.from({ length: ROUNDS }, (_, round) => SEED + round))(
             order.isUnwarned = isShownUnsent(node);
             now.cancelGeneration(nodeId);
             await pause(REMEMBERED_MS);
-            order.isInterrupted = !now.isAlive();
+            order.isInterrupted = !(await isStoredAsCancelled(now, nodeId));
           }
         }
         const last = await untilAtRest(nodeId);
