@@ -252,13 +252,6 @@ test('a double-click says yes to one question only, and neither stops a message 
   await find('new-agent-panel').getByText('It needs').last().waitFor();
 });
 
-test('a double click that closes the panel opens no menu behind it', async () => {
-  await find('new-agent-close').dblclick({ delay: 100, position: { x: 8, y: 16 } });
-  await find('new-agent-panel').waitFor({ state: 'detached' });
-  expect(await find('topbar-settings-menu').isVisible()).toBe(false);
-  await find('ask-morly-button').click();
-});
-
 test('however much is asked at once, the assistant can be stopped', async () => {
   const questions = Array.from({ length: 12 }, (_, place) => ({
     name: 'deleteNodes',

@@ -1,15 +1,5 @@
 import type { MouseEvent } from 'react';
 
-/** What was clicked last, and before that. */
-let clicked: Node[] = [];
-globalThis.document?.addEventListener(
-  'click',
-  ({ target }) => {
-    clicked = [target as Node, ...clicked.slice(0, 1)];
-  },
-  { capture: true },
-);
-
 /**
  * Opens or closes the popover of the pressed button, and tells at once whether it is open now. The browser's
  * own event comes only later, and the next key may be faster. If the press has left the focus where it was,
@@ -21,10 +11,8 @@ export function togglePopover(
   tell: (isOpen: boolean) => void,
 ) {
   press.preventDefault();
-  // The second click of a double click would close what the first has opened, or open a menu that lay behind
-  // what the first has closed.
-  const beganHere = press.currentTarget.contains(clicked[1] ?? null);
-  if (press.detail === 2 && (!beganHere || popover.matches(':popover-open'))) return;
+  // The second click of a double click would close what the first has opened.
+  if (press.detail === 2 && popover.matches(':popover-open')) return;
   const isOpen = popover.togglePopover({ source: press.currentTarget });
   tell(isOpen);
   const hasFocus = [press.currentTarget, popover].some((one) =>
