@@ -122,22 +122,22 @@ export function createStatusChecks(dependencies: StatusChecksParts) {
   }
 
   function checkAskedSoon() {
-    const nodeIds = [...askedSoon];
+    const nodeIds = [...askedSoon].filter((id) => canvas.getNode(id)?.status === 'loading');
     askedSoon.clear();
-    for (const id of nodeIds) if (canvas.getNode(id)?.status === 'loading') check(id);
+    checkAll(nodeIds);
   }
 
-  return {
-    /** Checks the nodes, and returns the ids of those that have to be checked again. */
-    async checkAll(nodeIds: string[]) {
-      const unanswered: string[] = [];
-      const next = async () => {
-        for (let id = nodeIds.shift(); id; id = nodeIds.shift()) {
-          if (!(await check(id))) unanswered.push(id);
-        }
-      };
-      await Promise.all(Array.from({ length: ASK_AT_ONCE }, next));
-      return unanswered;
-    },
-  };
+  /** Checks the nodes, and returns the ids of those that have to be checked again. */
+  async function checkAll(nodeIds: string[]) {
+    const unanswered: string[] = [];
+    const next = async () => {
+      for (let id = nodeIds.shift(); id; id = nodeIds.shift()) {
+        if (!(await check(id))) unanswered.push(id);
+      }
+    };
+    await Promise.all(Array.from({ length: ASK_AT_ONCE }, next));
+    return unanswered;
+  }
+
+  return { checkAll };
 }

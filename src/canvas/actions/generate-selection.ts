@@ -20,7 +20,7 @@ const findOrders = (nodeIds: readonly string[]) =>
 
 /**
  * How many nodes would be generated, how many results that makes if some make several, how many of the nodes
- * have a result already, and how many of those have lost inputs from which it was made: "3 (6 results, 2 again,
+ * have a result already, and how many of those would be made from other inputs now: "3 (6 results, 2 again,
  * 1 with changed inputs)".
  */
 export function countGenerations({ nodeIds }: ActionContext) {
