@@ -3,10 +3,10 @@ import { patchOf } from '../document/document.ts';
 import type { NodeIndex } from '../document/node-index.ts';
 import type { Canvas } from '../document/store.ts';
 import type { UpdateNode } from './node-changes.ts';
-import type { Run, RunContext } from './run.ts';
+import type { NodeRun, RunContext } from './node-run.ts';
 
 export interface ActiveRun {
-  run: Run;
+  run: NodeRun;
   stoppedVariations: Set<number>;
   isCancelled: boolean;
 }
@@ -25,7 +25,7 @@ export function createActiveRuns(canvas: Canvas, updateNode: UpdateNode) {
       const { openings } = canvas.getState();
       const stoppedVariations = new Set<number>();
       let seen = node;
-      const run: Run = {
+      const run: NodeRun = {
         ...context,
         node,
         nodes,

@@ -3,7 +3,7 @@ import type { NodePatch } from '../../shared/workflow-node.ts';
 import { freshMediaUrl } from '../document/results/media-key.ts';
 import { stateWithoutRun } from '../document/results/state-without-run.ts';
 import { getVideoFrameSource, showsVideoFrame } from '../document/results/video-moment.ts';
-import type { Maker } from './run.ts';
+import type { Maker } from './node-run.ts';
 
 export const takeVideoFrame: Maker = async (run, _workflowId, { freezeFrame }) => {
   const { id: nodeId, selectedVideoFrameTime: timeSeconds = 0 } = run.node;

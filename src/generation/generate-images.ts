@@ -5,12 +5,12 @@ import { type NodeUpdate, patchOf } from '../document/document.ts';
 import { resultUrlsOf } from '../document/results/image-results.ts';
 import { freshMediaUrl } from '../document/results/media-key.ts';
 import { withoutVariations } from '../document/results/shown-picture.ts';
+import { pendingPatch } from './answers.ts';
 import { generateVariations, type RequestImageGeneration } from './generate-variations.ts';
 import { getImageInputs } from './image-inputs.ts';
 import { addPictures, describeMissingPictures } from './image-outcome.ts';
 import { buildImageRequest, countVariations } from './image-request.ts';
-import { pendingPatch } from './requests.ts';
-import { type Maker, noteInputs, type Run } from './run.ts';
+import { type Maker, type NodeRun, noteInputs } from './node-run.ts';
 
 /** Generates the pictures of a node, in one request or in one request each. */
 export const generateImages: Maker = async (run, workflowId, { generateImage }) => {
@@ -39,7 +39,7 @@ export const generateImages: Maker = async (run, workflowId, { generateImage }) 
 };
 
 async function makeTogether(
-  run: Run,
+  run: NodeRun,
   variations: 1 | 2 | 4,
   requestImages: RequestImageGeneration,
 ): Promise<NodeUpdate> {

@@ -5,10 +5,10 @@ import type { ImageGenerationRequest } from '../../shared/generation-requests.ts
 import { variationJobId } from '../../shared/variation-jobs.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import type { NodeUpdate } from '../document/document.ts';
+import { isAnswerLost, isCancelled, pendingPatch } from './answers.ts';
 import { describeFailedVariations } from './image-outcome.ts';
 import { describeFailure } from './node-failure.ts';
-import { isAnswerLost, isCancelled, pendingPatch } from './requests.ts';
-import { inputsBefore, type Run } from './run.ts';
+import { inputsBefore, type NodeRun } from './node-run.ts';
 import { createVariationSlots, urlsOf } from './variation-slots.ts';
 
 /** Sends the node's image request with additional fields, such as the job id of one variation. */
@@ -18,7 +18,7 @@ export type RequestImageGeneration = (
 
 /** Generates each picture in a separate request. */
 export async function generateVariations(
-  run: Run,
+  run: NodeRun,
   count: number,
   requestImages: RequestImageGeneration,
 ): Promise<NodeUpdate> {

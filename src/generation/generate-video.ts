@@ -9,8 +9,8 @@ import { slashRatio } from '../document/results/image-results.ts';
 import { freshMediaUrl } from '../document/results/media-key.ts';
 import { addGenerations } from '../document/results/result-generations.ts';
 import { addVideoResults, videoSettingsOf } from '../document/results/video-results.ts';
-import { pendingPatch } from './requests.ts';
-import { type Maker, noteInputs, type Run } from './run.ts';
+import { pendingPatch } from './answers.ts';
+import { type Maker, type NodeRun, noteInputs } from './node-run.ts';
 import { getVideoInputs, type VideoInputs } from './video-inputs.ts';
 
 type ExtractLastVideoFrame = (clip: WorkflowNode) => Promise<string>;
@@ -74,7 +74,7 @@ const isMeasured = ({ videoMode }: VideoInputs) =>
 
 /** Reads the inputs. If the model can't extend clips, the last frame becomes the start image. */
 async function readInputs(
-  { node, nodes }: Run,
+  { node, nodes }: NodeRun,
   extractLastVideoFrame: ExtractLastVideoFrame,
 ): Promise<VideoInputs> {
   const { lastFrameNeededOf: clip, ...inputs } = getVideoInputs(node, nodes);

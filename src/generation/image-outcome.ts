@@ -2,11 +2,11 @@ import type { GenerationResult } from '../../shared/generation-answers.ts';
 import type { NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import { addImageResults, imageSettingsOf } from '../document/results/image-results.ts';
 import { addGenerations } from '../document/results/result-generations.ts';
-import type { Run } from './run.ts';
+import type { NodeRun } from './node-run.ts';
 
 /** Adds the new pictures of a run to the node. */
 export const addPictures = (
-  run: Run,
+  run: NodeRun,
   latest: WorkflowNode,
   urls: readonly string[],
   answers: readonly GenerationResult[],

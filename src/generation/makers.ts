@@ -3,7 +3,7 @@ import { showsVideoFrame } from '../document/results/video-moment.ts';
 import { takeVideoFrame } from './freeze-frame.ts';
 import { generateImages } from './generate-images.ts';
 import { generateVideo } from './generate-video.ts';
-import type { Maker } from './run.ts';
+import type { Maker } from './node-run.ts';
 import { trimMedia } from './trim-media.ts';
 
 /** The function that generates each type of node. */

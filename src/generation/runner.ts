@@ -5,12 +5,12 @@ import { completeNodeSettings, refuseOrder } from '../document/changes/node-orde
 import { assemblePrompt } from '../document/inputs/prompt.ts';
 import type { NodeIndex } from '../document/node-index.ts';
 import { createActiveRuns } from './active-runs.ts';
+import { isAnswerLost, isCancelled } from './answers.ts';
 import { createRunCancelling, type RunCancellingDependencies } from './cancel-runs.ts';
 import { findMaker } from './makers.ts';
 import { describeFailure, explainFailure } from './node-failure.ts';
-import { isAnswerLost, isCancelled } from './requests.ts';
+import { inputsBefore, type MediaServices, type NodeRun, type RunContext } from './node-run.ts';
 import { hasRequiredPrompt, MISSING_PROMPT } from './required-prompt.ts';
-import { inputsBefore, type MediaServices, type Run, type RunContext } from './run.ts';
 import { stateAfterCancel } from './state-after-cancel.ts';
 
 interface RunnerDependencies extends MediaServices, RunCancellingDependencies {
@@ -90,7 +90,7 @@ export function createGenerationRunner(dependencies: RunnerDependencies) {
   };
 }
 
-function fail(run: Run, error: unknown, workflowId?: string) {
+function fail(run: NodeRun, error: unknown, workflowId?: string) {
   if (!run.isCurrent()) return logStep('stale-failure-ignored', run.node.id);
   if (isCancelled(error)) return run.change(stateAfterCancel(run.node));
   console.error('[Generation] Failed:', messageOf(error));

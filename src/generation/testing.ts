@@ -9,8 +9,8 @@ import { makeNode } from '../../tests/kit/make-node.ts';
 import { EMPTY_DOCUMENT } from '../document/document.ts';
 import { createCanvas } from '../document/store.ts';
 import { createNodeChanges } from './node-changes.ts';
+import type { RunContext } from './node-run.ts';
 import { createGenerationRecovery } from './recovery.ts';
-import type { RunContext } from './run.ts';
 import { createGenerationRunner } from './runner.ts';
 
 /** A model that generates all pictures in one request, and one that takes a request for each. */

@@ -3,7 +3,7 @@ import { toLibraryUrl } from '../../shared/library-url.ts';
 import { getTrimSource, trimKindOf } from '../document/inputs/trim-source.ts';
 import { freshMediaUrl } from '../document/results/media-key.ts';
 import { stateWithoutRun } from '../document/results/state-without-run.ts';
-import type { Maker } from './run.ts';
+import type { Maker } from './node-run.ts';
 
 /** Cuts the node's range out of the connected clip or sound. */
 export const trimMedia: Maker = async (run, _workflowId, { trimVideo, trimAudio }) => {

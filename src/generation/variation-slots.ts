@@ -3,14 +3,14 @@ import type { ImageVariation, NodePatch, WorkflowNode } from '../../shared/workf
 import { resultUrlsOf } from '../document/results/image-results.ts';
 import { freshMediaUrl } from '../document/results/media-key.ts';
 import { addPictures } from './image-outcome.ts';
-import type { Run } from './run.ts';
+import type { NodeRun } from './node-run.ts';
 
 const CANCELLED: ImageVariation = { status: 'failed', cancelled: true };
 
 export const urlsOf = (slots: readonly ImageVariation[]) => slots.flatMap(({ url }) => url ?? []);
 
 /** Tracks the pictures that are generated in separate requests, each in its place on the card. */
-export function createVariationSlots(run: Run, count: number) {
+export function createVariationSlots(run: NodeRun, count: number) {
   const slots: ImageVariation[] = Array.from({ length: count }, () => ({ status: 'generating' }));
   const answers: GenerationResult[] = [];
   const isStopped = (index: number) => run.stoppedVariations.has(index);

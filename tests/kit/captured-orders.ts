@@ -2,12 +2,12 @@ import { createHash } from 'node:crypto';
 import sharp from 'sharp';
 import { vi } from 'vitest';
 import { imageGeneration } from '../../server/services/generation/image-generation.ts';
-import { GENERATION_PROVIDERS } from '../../server/services/generation/provider-table.ts';
 import {
   type GenerationKind,
   type SentRequest,
   startRun,
-} from '../../server/services/generation/run.ts';
+} from '../../server/services/generation/node-run.ts';
+import { GENERATION_PROVIDERS } from '../../server/services/generation/provider-table.ts';
 import { videoGeneration } from '../../server/services/generation/video-generation.ts';
 import { prepareVideoInput } from '../../server/services/providers/prepare-video-input.ts';
 import type { BackendSettings } from '../../server/services/providers/provider.ts';

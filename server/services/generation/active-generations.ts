@@ -3,7 +3,7 @@ import { withoutTimeStamp } from '../../../shared/library-url.ts';
 import { orderIdOf } from '../../../shared/variation-jobs.ts';
 import type { GenerationJob } from '../../db/generation-jobs.ts';
 import type { LivingProcesses } from '../../utils/living-processes.ts';
-import type { SentRequest } from './run.ts';
+import type { SentRequest } from './node-run.ts';
 
 export type ActiveGenerations = ReturnType<typeof createActiveGenerations>;
 

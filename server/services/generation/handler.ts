@@ -13,8 +13,8 @@ import { videoNodeKey } from './active-generations.ts';
 import { reuseExplicitGenerationJob } from './job-claim.ts';
 import { isUnfinishedJob } from './job-status.ts';
 import { awaitTurnOfLargeClips } from './large-clips.ts';
+import { type GenerationKind, type NodeRun, type SentRequest, startRun } from './node-run.ts';
 import type { GenerationParts, HandlerAnswer, HandlerRequest, HandlerResponse } from './parts.ts';
-import { type GenerationKind, type GenerationRun, type SentRequest, startRun } from './run.ts';
 import { answerFailure } from './run-failure.ts';
 import { saveRunResults } from './run-results.ts';
 import { setTrackedStatus, startTracking, stopTracking } from './tracked-run.ts';
@@ -28,7 +28,7 @@ const describeBusy = (type: 'image' | 'video') =>
  */
 function isMadeElsewhere(
   { jobs, active }: GenerationParts,
-  { nodeId, identity: { workflowId, generationJobId, prompt, model } }: GenerationRun,
+  { nodeId, identity: { workflowId, generationJobId, prompt, model } }: NodeRun,
 ) {
   if (!workflowId || !nodeId || !generationJobId) return false;
   return jobs
@@ -53,7 +53,7 @@ export function createGenerationHandler<
 >(parts: GenerationParts, kind: GenerationKind<Sent, Request>) {
   const { activeVideoGenerationNodeIds } = parts.active;
   const busy = { error: describeBusy(kind.type), status: 'pending' };
-  type Run = GenerationRun<Sent>;
+  type Run = NodeRun<Sent>;
 
   async function serve(run: Run): Promise<HandlerAnswer> {
     const refusal = refuseModel(kind.type, run.model, parts.providers) ?? kind.refuse?.(run);

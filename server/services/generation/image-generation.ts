@@ -3,7 +3,7 @@ import type { ImageGenerationRequest } from '../../../shared/generation-requests
 import type { OrderField } from '../../../shared/generation-settings.ts';
 import type { ImageAdapterRequest } from '../providers/provider-adapter.ts';
 import { readInputs } from './media-inputs.ts';
-import type { GenerationKind } from './run.ts';
+import type { GenerationKind } from './node-run.ts';
 
 /** No service here takes them. */
 type KlingSetting = Extract<OrderField<'image'>, `kling${string}`>;

@@ -3,8 +3,8 @@ import { orderIdOf } from '../../../shared/variation-jobs.ts';
 import type { GenerationJobs } from '../../db/generation-jobs.ts';
 import { writeBeforeOrder } from '../../db/write-before-order.ts';
 import { describeJob, isUnfinishedJob, wasSubmitted } from './job-status.ts';
+import type { NodeRun } from './node-run.ts';
 import type { GenerationParts, HandlerAnswer } from './parts.ts';
-import type { GenerationRun } from './run.ts';
 
 const CONFLICT = 'Generation job ID is already bound to a different request.';
 
@@ -37,7 +37,7 @@ const wasCancelled = (jobs: GenerationJobs, jobId: string) =>
  */
 export async function reuseExplicitGenerationJob(
   parts: GenerationParts,
-  run: GenerationRun,
+  run: NodeRun,
 ): Promise<HandlerAnswer | undefined> {
   const { recovery } = parts;
   const { generationJobId: jobId, workflowId } = run.identity;
@@ -62,11 +62,7 @@ export async function reuseExplicitGenerationJob(
 }
 
 /** Reserves the job. Undefined when the order was cancelled before. */
-function claimJob(
-  { jobs, active }: GenerationParts,
-  { nodeId, identity }: GenerationRun,
-  jobId: string,
-) {
+function claimJob({ jobs, active }: GenerationParts, { nodeId, identity }: NodeRun, jobId: string) {
   if (wasCancelled(jobs, jobId)) return undefined;
   const known = jobs.getGenerationJob(jobId);
   const mayBeTakenOver =

@@ -4,7 +4,7 @@ import { limitConcurrency } from '../../../shared/limit-concurrency.ts';
 import { generationCancelled } from '../../../shared/services/follow-task.ts';
 import type { OrderWatch } from '../../../shared/services/provider-status.ts';
 import { resolveLibraryFilePath } from '../library/library-paths.ts';
-import type { SentRequest } from './run.ts';
+import type { SentRequest } from './node-run.ts';
 
 /** From this size in bytes on, the clips of an order count as large. */
 const LARGE = 50 * 1024 ** 2;

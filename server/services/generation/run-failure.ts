@@ -5,13 +5,13 @@ import {
   describeForLog,
   getUserFacingGenerationError,
 } from '../providers/failures.ts';
+import type { NodeRun } from './node-run.ts';
 import type { GenerationParts, HandlerAnswer } from './parts.ts';
-import type { GenerationRun } from './run.ts';
 
 /** Logs the error of a run, ends its job unless recovery continues it, and returns the answer. */
 export function answerFailure(
   { jobs, tracker, recovery }: GenerationParts,
-  run: GenerationRun,
+  run: NodeRun,
   error: unknown,
 ): HandlerAnswer {
   const { identity, nodeId, typeName } = run;

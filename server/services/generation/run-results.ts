@@ -2,9 +2,9 @@ import { Failure } from '../../../shared/failure.ts';
 import { describeDiskWait } from '../../../shared/services/disk-wait.ts';
 import type { GeneratedResult, GenerationProvider } from '../providers/provider.ts';
 import { createProviderGenerationMetadata } from '../providers/provider-generation.ts';
+import type { NodeRun } from './node-run.ts';
 import type { GenerationParts } from './parts.ts';
 import { type CollectedResults, collectResults, describeMissing } from './result-files.ts';
-import type { GenerationRun } from './run.ts';
 import { noteSavedResults } from './saved-results.ts';
 import { setTrackedStatus } from './tracked-run.ts';
 
@@ -18,7 +18,7 @@ interface FinishedRun {
 /** Saves the results of a run in the library, completes its job and returns the answer to the request. */
 export async function saveRunResults(
   parts: GenerationParts,
-  run: GenerationRun,
+  run: NodeRun,
   { provider, result, description }: FinishedRun,
 ) {
   const { generationJobId, metadata } = run.identity;
@@ -70,10 +70,7 @@ export async function saveRunResults(
 type Task = Pick<GeneratedResult, 'providerTaskId' | 'providerTaskKind'>;
 
 /** The details of a video for which the provider's adapter returned none. */
-const describeVideoGeneration = (
-  { identity, providerId, modelId, model }: GenerationRun,
-  task: Task,
-) =>
+const describeVideoGeneration = ({ identity, providerId, modelId, model }: NodeRun, task: Task) =>
   identity.type === 'video'
     ? createProviderGenerationMetadata({
         providerId,
@@ -95,7 +92,7 @@ interface RunMedia extends Pick<GeneratedResult, 'media'> {
 /** Downloads the results into the library. They wait for a full disk if they couldn't be fetched again. */
 function collectRunResults(
   parts: GenerationParts,
-  run: GenerationRun,
+  run: NodeRun,
   { media, label, task, description, canComeAgain }: RunMedia,
 ): Promise<CollectedResults> {
   const { identity, settings, nodeId, model } = run;

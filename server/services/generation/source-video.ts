@@ -6,7 +6,7 @@ import {
   normalizeProviderGenerationMetadata,
   readProviderGenerationForLibraryVideo,
 } from '../providers/provider-generation.ts';
-import type { GenerationRun } from './run.ts';
+import type { NodeRun } from './node-run.ts';
 
 /** The video that a request edits, extends, enhances or takes the motion from. */
 export interface SourceVideo {
@@ -18,7 +18,7 @@ export interface SourceVideo {
   isKeptByProvider: boolean;
 }
 
-type VideoRun = GenerationRun<VideoGenerationRequest>;
+type VideoRun = NodeRun<VideoGenerationRequest>;
 
 export function findSourceVideo(run: VideoRun): SourceVideo {
   const { sent, modelId, settings } = run;

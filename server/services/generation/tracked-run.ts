@@ -1,10 +1,10 @@
 import { withoutUndefined } from '../../../shared/fields.ts';
 import type { GenerationReport } from '../generationTracker.ts';
+import type { NodeRun } from './node-run.ts';
 import type { GenerationParts } from './parts.ts';
-import type { GenerationRun } from './run.ts';
 
 /** Starts a job for the run, if its request names a node. */
-export function startTracking({ tracker, active }: GenerationParts, run: GenerationRun) {
+export function startTracking({ tracker, active }: GenerationParts, run: NodeRun) {
   const { nodeId, identity, settings, sent } = run;
   identity.metadata = {
     process: active.process,
@@ -28,7 +28,7 @@ export function startTracking({ tracker, active }: GenerationParts, run: Generat
 }
 
 /** Ends the registration of a run whose request was answered. */
-export function stopTracking({ active }: GenerationParts, run: GenerationRun) {
+export function stopTracking({ active }: GenerationParts, run: NodeRun) {
   const jobId = run.isTracked && run.identity.generationJobId;
   if (!jobId) return;
   active.activeImageGenerationJobIds.delete(jobId);
@@ -38,7 +38,7 @@ export function stopTracking({ active }: GenerationParts, run: GenerationRun) {
 /** Reports a new status of the run, and remembers the provider's task and all metadata from it. */
 export function setTrackedStatus(
   { tracker }: Pick<GenerationParts, 'tracker'>,
-  run: GenerationRun,
+  run: NodeRun,
   event: GenerationReport,
 ) {
   if (!run.isTracked) return;

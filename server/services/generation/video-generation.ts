@@ -6,7 +6,7 @@ import { isFFmpegAvailable } from '../../utils/ffmpeg.ts';
 import { installAdvice } from '../../utils/installed-programs.ts';
 import { measureClip } from '../library/measure-clip.ts';
 import type { VideoAdapterRequest } from '../providers/provider-adapter.ts';
-import type { GenerationKind, GenerationRun } from './run.ts';
+import type { GenerationKind, NodeRun } from './node-run.ts';
 import { findSourceVideo, type SourceVideo } from './source-video.ts';
 import { readVideoInputs } from './video-inputs.ts';
 
@@ -60,7 +60,7 @@ const SOURCE_MODES = ['video-edit', 'extend', 'motion-control'];
 
 /** The shape, size and length to order. Those of an edit or an extension depend on its source. */
 async function chooseMeasures(
-  { sent, modelId }: GenerationRun<VideoGenerationRequest>,
+  { sent, modelId }: NodeRun<VideoGenerationRequest>,
   { address }: SourceVideo,
 ) {
   const { aspectRatio, resolution, duration, videoMode } = sent;

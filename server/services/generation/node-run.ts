@@ -23,15 +23,15 @@ export interface GenerationKind<Sent extends SentRequest, Request extends Adapte
   modelOf(sent: Sent): string | undefined;
   branchesOf(provider: GenerationProvider): (Branch<Request> | undefined)[];
   /** A reason to refuse the request with the status 400, besides the common ones. */
-  refuse?(run: GenerationRun<Sent>): string | undefined;
+  refuse?(run: NodeRun<Sent>): string | undefined;
   /** Reads and checks the media and settings for the adapter. */
-  prepare(run: GenerationRun<Sent>): Promise<Omit<Request, CommonFields>>;
+  prepare(run: NodeRun<Sent>): Promise<Omit<Request, CommonFields>>;
   /** Fields for the result's description, besides prompt, model and task. */
-  describe?(run: GenerationRun<Sent>): Record<string, unknown>;
+  describe?(run: NodeRun<Sent>): Record<string, unknown>;
 }
 
 /** One generation request while it is being served. */
-export interface GenerationRun<Sent extends SentRequest = SentRequest> {
+export interface NodeRun<Sent extends SentRequest = SentRequest> {
   sent: Sent;
   settings: BackendSettings;
   /**
@@ -57,7 +57,7 @@ export async function startRun<Sent extends SentRequest, Request extends Adapter
   kind: GenerationKind<Sent, Request>,
   body: unknown,
   settings: BackendSettings,
-): Promise<GenerationRun<Sent>> {
+): Promise<NodeRun<Sent>> {
   const sent = await kind.read(body && typeof body === 'object' ? body : {});
   const sentModel = kind.modelOf(sent);
   const model = sentModel ?? kind.defaultModel;

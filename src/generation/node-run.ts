@@ -21,7 +21,7 @@ export interface RunContext {
 }
 
 /** One generation of a node. */
-export interface Run extends Omit<RunContext, 'jobId' | 'nodes'> {
+export interface NodeRun extends Omit<RunContext, 'jobId' | 'nodes'> {
   /** The permanent id of this order, here and at the backend. */
   readonly jobId: string;
   /** The node as it was when the run started. */
@@ -41,7 +41,7 @@ export interface Run extends Omit<RunContext, 'jobId' | 'nodes'> {
  * come after a restart.
  */
 export const noteInputs = (
-  { node, nodes }: Run,
+  { node, nodes }: NodeRun,
   generationInputs: readonly GenerationInput[],
 ): NodePatch => ({
   generationInputs: [...generationInputs],
@@ -72,4 +72,4 @@ export interface MediaServices {
 }
 
 /** Generates the nodes of one type. */
-export type Maker = (run: Run, workflowId: string, services: MediaServices) => Promise<void>;
+export type Maker = (run: NodeRun, workflowId: string, services: MediaServices) => Promise<void>;
