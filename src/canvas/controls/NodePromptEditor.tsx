@@ -4,6 +4,7 @@ import {
   useCallback,
   useId,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
 } from 'react';
@@ -19,6 +20,7 @@ import { TooltipGroup } from '../../ui/tooltip/TooltipGroup.tsx';
 import { useDictation } from '../../voice/use-dictation.ts';
 import { VoiceRecorderOverlay } from '../../voice/VoiceRecorderOverlay.tsx';
 import { rememberProject } from '../../workflow/home.ts';
+import { useReferenceAssets } from '../../workflow/reference-assets.ts';
 import { focusCard } from '../focus/card-focus.ts';
 import { AssetMentionMenu } from './AssetMentionMenu.tsx';
 import { useConnectedPictures } from './connected-names.ts';
@@ -34,7 +36,7 @@ import {
 import { PromptChips } from './PromptChips.tsx';
 import { PromptTools } from './PromptTools.tsx';
 import editor from './prompt-editor.module.css';
-import { useReferenceAssets, withChip } from './reference-assets.ts';
+import { listMentions, withChip } from './reference-assets.ts';
 import { useOverflow } from './use-overflow.ts';
 import { usePromptImprovement } from './use-prompt-improvement.ts';
 
@@ -214,7 +216,8 @@ const withoutImprovement = {
 
 function useMentions(id: string) {
   const pictures = useConnectedPictures(id);
-  const assets = useReferenceAssets();
+  const library = useReferenceAssets(({ assets }) => assets);
+  const assets = useMemo(() => listMentions(library), [library]);
   const [mention, setMention] = useState<Mention>();
   const [highlighted, highlight] = useState(0);
   const candidates = mention ? findCandidates([...pictures, ...assets], mention.query) : [];

@@ -1,9 +1,6 @@
-import { useEffect, useState } from 'react';
-import { messageOf } from '../../../shared/failure.ts';
 import { textOf } from '../../../shared/fields.ts';
 import type { LibraryAsset } from '../../../shared/library-documents.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { callShell } from '../../backend/shell.ts';
 import { canvas } from '../../document/store.ts';
 import { connectedReferenceNodes } from './connected-names.ts';
 import type { MentionCandidate } from './mentions.ts';
@@ -32,21 +29,6 @@ export function mentionAsset(asset: LibraryAsset): MentionCandidate {
     referenceKind: textOf(asset.referenceKind) || category.toLowerCase(),
   };
   return { id, name, category, url, words: '', chip };
-}
-
-export function useReferenceAssets() {
-  const [candidates, setCandidates] = useState<readonly MentionCandidate[]>([]);
-  useEffect(() => {
-    let isWanted = true;
-    callShell('list-library-assets').then(
-      (assets) => isWanted && setCandidates(listMentions(assets)),
-      (error) => console.warn('Failed to load reference assets:', messageOf(error)),
-    );
-    return () => {
-      isWanted = false;
-    };
-  }, []);
-  return candidates;
 }
 
 /** The node's chips with this one added, unless the node already has the same reference. */
