@@ -95,7 +95,7 @@ test.each([
   expect(readdirSync(root).toSorted()).toEqual([saved, 'fox.png'].toSorted());
 });
 
-test('saves all files beside each other, and keeps those before a failure', async () => {
+test('saves all files beside each other, also those after one that is missing', async () => {
   const { ask, shell } = desktop();
   const item = (sourceUrl: string) => ({ sourceUrl, defaultFilename: 'a.txt' });
   shell.showOpenDialog.mockResolvedValue({ canceled: false, filePaths: [root] });
@@ -108,8 +108,8 @@ test('saves all files beside each other, and keeps those before a failure', asyn
   });
   await expect(
     ask('save-all-media-to-device', { items: [item(text('3')), item('data:'), item(text('4'))] }),
-  ).rejects.toThrow('Invalid data URL.');
-  expect(readdirSync(root)).toEqual(['a.txt', 'a_2.txt', 'a_3.txt']);
+  ).rejects.toThrow('2 of 3 files are saved. Invalid data URL.');
+  expect(readdirSync(root)).toEqual(['a.txt', 'a_2.txt', 'a_3.txt', 'a_4.txt']);
 });
 
 test.each(['png', 'jpeg', 'webp', 'gif', 'avif', 'tiff'] as const)(

@@ -1,6 +1,7 @@
 import { basename, dirname, extname, join } from 'node:path';
 import { withPicture } from '../../shared/clipboard-html.ts';
 import { Failure } from '../../shared/failure.ts';
+import { sentenceOf } from '../../shared/failure-text.ts';
 import type { Handlers } from '../../shared/ipc-contracts.ts';
 import { formatOfExtension } from '../../shared/media-types.ts';
 import {
@@ -64,11 +65,20 @@ export function createDesktopHandlers({
       if (canceled || !directory) return { success: false, canceled: true };
       saveFolder.remember(directory);
       const savedFiles: string[] = [];
+      const failures: unknown[] = [];
       for (const { sourceUrl, defaultFilename } of items) {
         const findName = () => getUniqueTargetPath(directory, defaultFilename);
-        savedFiles.push(await mediaSources.saveSource(sourceUrl, directory, findName));
+        try {
+          savedFiles.push(await mediaSources.saveSource(sourceUrl, directory, findName));
+        } catch (error) {
+          failures.push(error);
+        }
       }
-      return { success: true, directory, savedFiles };
+      const [cause] = failures;
+      if (failures.length === 0) return { success: true, directory, savedFiles };
+      const verb = savedFiles.length === 1 ? 'is' : 'are';
+      const message = `${savedFiles.length} of ${items.length} files ${verb} saved.`;
+      throw new Failure(`${message} ${sentenceOf(cause)}`, { cause });
     },
 
     'microphone-access': async () => {
