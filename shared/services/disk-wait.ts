@@ -4,10 +4,14 @@ import type { ProviderStatusEvent } from './provider-status.ts';
 /** The HTTP status for a disk that takes no files. */
 const NO_ROOM = 507;
 
-/** Whether a file could not be saved because of its disk, which somebody can mend. */
+/**
+ * Whether a file could not be saved because of its disk, which somebody can mend: any error of the system itself,
+ * or one that another process has told by its status or code alone.
+ */
 export const isDiskTrouble = (error: unknown) => {
-  const { code = '', statusCode } = (error ?? {}) as Partial<Failure>;
+  const { code = '', statusCode, syscall } = (error ?? {}) as Partial<Failure>;
   return (
+    syscall !== undefined ||
     statusCode === NO_ROOM ||
     /^(?:NOT_WRITTEN|ENOSPC|EDQUOT|EROFS|EACCES|EPERM|ENOENT|ENOTDIR|EEXIST|EIO)$/.test(code)
   );

@@ -29,7 +29,10 @@ test('a result makes its folder anew if somebody has deleted it, and says when t
   rmSync(folder, { recursive: true });
   const film = { bytes: Buffer.from('film'), extension: 'mp4' };
   await fetchResult('video', folder, film, 'Google');
-  const [name = ''] = readdirSync(folder);
-  const inFile = fetchResult('video', join(folder, name), film, 'Google');
-  await expect(inFile).rejects.toMatchObject({ code: 'NOT_WRITTEN' });
+  const [file = ''] = readdirSync(folder);
+  const tooLong = 'a'.repeat(300);
+  for (const name of [file, tooLong]) {
+    const writing = fetchResult('video', join(folder, name), film, 'Google');
+    await expect(writing).rejects.toMatchObject({ code: 'NOT_WRITTEN' });
+  }
 });
