@@ -188,3 +188,17 @@ test('news is told once, in the uppermost window, also when that opens or closes
   await page.getByRole('dialog', { name: 'Upper' }).waitFor({ state: 'detached' });
   await run('showWindows()');
 });
+
+test('a notice that nobody can have read stays beside the next one, until it is taken back', async () => {
+  const run = (script: string) => page.evaluate(script);
+  const told = () => page.getByTestId('alert').getByRole('paragraph').allInnerTexts();
+  await page.clock.install();
+  await run(`showWindows(); takeBack = showNote('A fox waits'); showNote('A boat is ready')`);
+  await run(`showNote('A boat is ready')`);
+  expect(await told()).toEqual(['A fox waits', 'A boat is ready']);
+  await run('takeBack()');
+  expect(await told()).toEqual(['A boat is ready']);
+  await page.clock.runFor(1000);
+  await run(`showAlert('The disk is full')`);
+  expect(await told()).toEqual(['The disk is full']);
+});

@@ -111,7 +111,7 @@ export const assistant = createAssistant(
 );
 
 const STOPPED =
-  'Morly has stopped, since its project was left. What it has ordered still arrives; ask it only for what is missing.';
+  'Morly has stopped, since its project was left. What is being made still arrives; ask it only for what is missing.';
 
 // A first save only gives the canvas its id. Another project is another opening of the canvas.
 canvas.subscribe((state, before) => {

@@ -13,17 +13,20 @@ interface Alert {
   isTrouble: boolean;
 }
 
-const useAlert = createAccountStore<{ alert?: Alert }>(() => ({}));
+/** The sentences of the notice that is shown. */
+const useAlerts = createAccountStore<{ alerts: readonly Alert[] }>(() => ({ alerts: [] }));
 
 /** Shows what has failed, in a notice at the edge of the window. */
 export const showAlert = (text: string) => show({ text, isTrouble: true });
 
 /** Shows a notice about something that is no error. Returns the function that removes it. */
 export function showNote(text: string) {
-  const alert = { text, isTrouble: false };
-  show(alert);
+  const note = { text, isTrouble: false };
+  show(note);
   return () => {
-    if (useAlert.getState().alert === alert) dismiss();
+    const { alerts } = useAlerts.getState();
+    if (alerts.includes(note))
+      useAlerts.setState({ alerts: alerts.filter((alert) => alert !== note) });
   };
 }
 
@@ -41,39 +44,53 @@ export async function showOutcome(work: Promise<string | undefined> | Promise<vo
   }
 }
 
+/** Nobody has read a notice after so short a time, so the next one stands below it, not in its place. */
+const UNREAD_MS = 500;
+
+let shownAt = Number.NEGATIVE_INFINITY;
+
 function show(alert: Alert) {
-  useAlert.setState({ alert });
+  const now = performance.now();
+  const { alerts } = useAlerts.getState();
+  const unread = now - shownAt < UNREAD_MS ? alerts : [];
+  shownAt = now;
+  useAlerts.setState({ alerts: [...unread.filter(({ text }) => text !== alert.text), alert] });
   speak(alert.text);
 }
 
-const dismiss = () => useAlert.setState({ alert: undefined });
+const dismiss = () => useAlerts.setState({ alerts: [] });
 
+/** How long each sentence is shown. */
 const SHOWN_MS = 8000;
 
 export function Alerts() {
-  const { alert } = useAlert();
+  const { alerts } = useAlerts();
   useEffect(() => {
-    if (!alert) return;
-    const timer = setTimeout(dismiss, SHOWN_MS);
+    if (alerts.length === 0) return;
+    const timer = setTimeout(dismiss, alerts.length * SHOWN_MS);
     return () => clearTimeout(timer);
-  }, [alert]);
+  }, [alerts]);
   return (
     <InTopWindow>
       {(isInWindow) => (
         <FloatingNotice
-          about={alert}
+          about={alerts.length > 0 ? alerts : undefined}
           isOverWindow={isInWindow}
           testId="alert"
           className={styles.alert}
         >
-          {({ text, isTrouble }) => (
+          {(shown) => (
             <>
-              {isTrouble ? (
+              {shown.some(({ isTrouble }) => isTrouble) ? (
                 <CircleAlert size={16} className={styles.trouble} aria-hidden />
               ) : (
                 <Info size={16} aria-hidden />
               )}
-              <span>{text}</span>
+              <div>
+                {shown.map(({ text }) => (
+                  <p key={text}>{text}</p>
+                ))}
+              </div>
               <IconButton label="Close" testId="alert-close" onClick={dismiss}>
                 <X size={14} />
               </IconButton>

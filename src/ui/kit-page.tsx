@@ -3,7 +3,7 @@ import type { ComponentType } from 'react';
 import { useState } from 'react';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
-import { Alerts, showAlert } from './alerts.tsx';
+import { Alerts, showAlert, showNote } from './alerts.tsx';
 import { ColorInput } from './colors/ColorInput.tsx';
 import { ColorPicker } from './colors/ColorPicker.tsx';
 import { ColorPickerPopover } from './colors/ColorPickerPopover.tsx';
@@ -70,4 +70,5 @@ Object.assign(window, {
   showWindows,
   speak,
   showAlert,
+  showNote,
 });
