@@ -110,12 +110,13 @@ test('a message waits for the file that is still being read, unless its writer g
   await window.unroute('**/documents?*');
 });
 
-test('a run goes on after the application was closed in its middle, and makes its picture once', async () => {
+test('a run goes on after the application was closed in its middle, and makes its picture once; the unsent message is still there', async () => {
   const before = await boats();
   await find('ask-morly-button').click();
   await ask('sandbox:one-picture');
   await find('new-agent-agree').click();
   await find('new-agent-generation-approve').waitFor(PATIENCE);
+  await find('new-agent-prompt-input').fill('Then the same boat at night');
   await running.application.stop();
 
   running.application = await startApplication(running.profile);
@@ -123,6 +124,7 @@ test('a run goes on after the application was closed in its middle, and makes it
   // The question is seen before anybody opens the panel.
   await find('ask-morly-questions').waitFor(PATIENCE);
   await find('ask-morly-button').click();
+  await find('new-agent-prompt-input').getByText('Then the same boat at night').waitFor();
   await find('new-agent-generation-approve').click(PATIENCE);
   await answer().getByText('Your picture is ready.').waitFor(PATIENCE);
   await expect.poll(() => find('canvas-node').count()).toBe(1);

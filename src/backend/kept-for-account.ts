@@ -21,6 +21,7 @@ const OWNER = 'morlavex.storage-owner.v1';
 /** The entries in the browser's storage, by the start of their keys. */
 export const STORED_ENTRIES: Readonly<Record<string, 'account' | 'account in key' | 'computer'>> = {
   'morlavex.api.logs.v1': 'account',
+  'morlavex.assistant.draft.v1': 'account',
   'morlavex.welcome-dismissed.v1': 'account',
 
   'morlavex.draft:': 'account in key',

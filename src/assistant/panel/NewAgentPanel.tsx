@@ -11,6 +11,7 @@ import { Spinner } from '../../ui/spinner.tsx';
 import { useLingering } from '../../ui/use-lingering.ts';
 import { assistant } from '../assistant.ts';
 import { Conversation } from '../chat/Conversation.tsx';
+import { keepDraft } from '../run/kept-draft.ts';
 import { AboveComposer } from './AboveComposer.tsx';
 import { AgentPanelResizeHandle } from './AgentPanelResizeHandle.tsx';
 import { Composer } from './Composer.tsx';
@@ -30,6 +31,7 @@ export function NewAgentPanel() {
   const isOpen = useOpenView((view) => view.isChatOpen);
   const { shown, isLeaving } = useLingering(isOpen || undefined, AGENT_PANEL_CLOSE_MS);
   const [width, setWidth] = useState(AGENT_PANEL_DEFAULT_WIDTH);
+  useEffect(keepDraft, []);
   return shown && <OpenPanel isLeaving={isLeaving} width={width} onResize={setWidth} />;
 }
 

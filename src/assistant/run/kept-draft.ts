@@ -1,0 +1,47 @@
+import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
+import { fieldsOf, listOf, stringOf } from '../../../shared/fields.ts';
+import { parseJson } from '../../../shared/parse-json.ts';
+import { detachFromProject, useDraft } from './draft.ts';
+
+const KEY = 'morlavex.assistant.draft.v1';
+
+/**
+ * Keeps the unsent message for the next start, and brings back that of the last one. Must be called when the
+ * account is known. Returns the function that ends it.
+ */
+export function keepDraft() {
+  const { text, attachments } = useDraft.getState();
+  if (!text && attachments.length === 0) restore();
+  return useDraft.subscribe((draft, before) => {
+    if (draft.text !== before.text || draft.attachments !== before.attachments) store(draft);
+  });
+}
+
+function restore() {
+  const stored = fieldsOf(parseJson(read()));
+  const text = stringOf(stored.text) ?? '';
+  const attachments = listOf<AgentRunAttachment>(stored.attachments);
+  useDraft.setState({ text, cursorIndex: text.length, attachments });
+  // Another project may be open now.
+  detachFromProject();
+}
+
+function read() {
+  try {
+    return localStorage.getItem(KEY);
+  } catch {
+    return null;
+  }
+}
+
+function store({ text, attachments }: ReturnType<typeof useDraft.getState>) {
+  try {
+    // Without room for the new message, an old one must not come back in its place.
+    localStorage.removeItem(KEY);
+    if (text || attachments.length > 0) {
+      localStorage.setItem(KEY, JSON.stringify({ text, attachments }));
+    }
+  } catch {
+    // Without storage, the message ends with the window.
+  }
+}
