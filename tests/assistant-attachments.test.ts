@@ -106,6 +106,24 @@ test('whoever attaches files by keyboard hears it, and which one each button rem
   await find('new-agent-close').click();
 });
 
+test('what was too much for the assistant stays in sight above its steps', async () => {
+  const { window } = running.application;
+  await find('ask-morly-button').click();
+  const bytes = Buffer.from('Rain on the harbour.');
+  const scenes = Array.from({ length: 13 }, (_, scene) => `scene ${scene}.md`);
+  await drop(...scenes.map((name) => ({ name, type: 'text/markdown', bytes })));
+  await attachments().getByText(scenes.at(-1)!).waitFor();
+  await find('new-agent-prompt-input').fill('sandbox:one-picture');
+  await press('Enter');
+  await find('new-agent-generation-approve').click();
+  await window.getByRole('log').getByText('Your picture is ready.').waitFor();
+  const topOf = async (words: string) =>
+    (await window.getByRole('log').getByText(words).boundingBox())!.y;
+  // A line that is cut off from the list lies behind its title.
+  expect(await topOf('the first 12 of 13')).toBeGreaterThan((await topOf('Agent progress')) + 10);
+  await find('new-agent-close').click();
+});
+
 test('an attached text reaches the assistant with its words, and documents stay with their project', async () => {
   const { window } = running.application;
   const scene = { prompt: 'Anna waits in the rain.', textMode: 'editing' } as const;

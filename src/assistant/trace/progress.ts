@@ -21,6 +21,11 @@ export interface ProgressTask {
 
 type Tasks = readonly ProgressTask[];
 
+const LEFT_OUT = 'left-out-';
+
+/** Whether the line tells of something that the assistant didn't get. */
+export const isAboutLeftOut = ({ id }: ProgressTask) => id.startsWith(LEFT_OUT);
+
 const isOpen = ({ status }: ProgressTask) => status === 'running' || status === 'pending';
 
 /**
@@ -98,7 +103,7 @@ function linesOf(
       const by = modelName ? ` with ${agentModelDisplayName(modelName)}` : '';
       const start = task('start', `Run started${by}`, 'completed');
       const leftOut = (event.leftOut ?? []).map((text, index) =>
-        task(`left-out-${index}`, text, 'skipped'),
+        task(`${LEFT_OUT}${index}`, text, 'skipped'),
       );
       return isReplay ? [start, ...leftOut] : [start, ...leftOut, WAITING];
     }
