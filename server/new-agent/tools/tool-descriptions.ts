@@ -59,7 +59,7 @@ export const TOOL_DESCRIPTIONS: Readonly<Record<AgentToolName, ToolDescription>>
   readImageNodes: {
     role: 'Finds the pictures of up to four nodes.',
     guidance:
-      'Use it when you know only the ids and need to see what the nodes hold; read_image then looks at a picture.',
+      'Use it when you know only the ids and need to see what the nodes hold. If the answer brings only addresses and no previews, read_image looks at a picture.',
   },
   queueNodes: {
     role: 'Starts the generation of nodes.',
