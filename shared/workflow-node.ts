@@ -225,6 +225,8 @@ interface NodeInputs {
   generationInputs?: GenerationInput[];
   /** How many connected texts the last run used. */
   generationTextCount?: number;
+  /** The hashes of their words, to notice new ones. */
+  generationTextHashes?: number[];
   referenceId?: string;
   referenceAssetId?: string;
   referenceKind?: ReferenceKind;

@@ -200,6 +200,19 @@ test('what is finished is generated once more by itself, and left out beside wha
   expect(both).toMatchObject({ queuedNodeIds: ['owl', 'fox'] });
 });
 
+test('a rewritten text is a reason to generate all cards that it feeds', async () => {
+  const posters = [...finished('a', 'b'), ...pictures('c')];
+  const { answer } = await openWithAnswers([
+    makeNode('words', 'Text', { prompt: 'Summer sale' }),
+    ...posters.map((node) => ({ ...node, parentIds: ['words'] })),
+  ]);
+  await answer(1, 'updateNodes', update('words', { prompt: 'Winter sale' }));
+  expect(await answer(1, 'queueNodes', order('a', 'b', 'c'))).toMatchObject({
+    queuedNodeIds: ['a', 'b', 'c'],
+    skippedNodeIds: [],
+  });
+});
+
 test('what the message may not want is put off once after other changes: another take, and a deletion', async () => {
   const { answer, review, node } = await openWithAnswers([...finished('owl'), ...pictures('a')]);
   const deletion = { targets: [{ nodeId: 'owl' }] };

@@ -7,7 +7,7 @@ import type { Payload } from '../../shared/ipc-contracts.ts';
 import type { ClipMeasures } from '../../shared/models/source-settings.ts';
 import type { GenerationInput, NodePatch, WorkflowNode } from '../../shared/workflow-node.ts';
 import type { NodeUpdate } from '../document/document.ts';
-import { getConnectedTexts } from '../document/inputs/prompt.ts';
+import { getConnectedTexts, hashConnectedTexts } from '../document/inputs/prompt.ts';
 import type { NodeIndex } from '../document/node-index.ts';
 
 /** The queue job for which the run was started, if there is one. */
@@ -46,13 +46,15 @@ export const noteInputs = (
 ): NodePatch => ({
   generationInputs: [...generationInputs],
   generationTextCount: getConnectedTexts(node, nodes).length,
+  generationTextHashes: hashConnectedTexts(node, nodes),
 });
 
 /** What had gone along with the last result, which the node still shows after a failure. */
-export const inputsBefore = ({ generationInputs, generationTextCount }: WorkflowNode) => ({
+export const inputsBefore = ({
   generationInputs,
   generationTextCount,
-});
+  generationTextHashes,
+}: WorkflowNode) => ({ generationInputs, generationTextCount, generationTextHashes });
 
 /** The requests that generate, trim and save media. */
 export interface MediaServices {

@@ -14,6 +14,7 @@ const BEFORE_RUN = [
   'resultGenerations',
   'generationInputs',
   'generationTextCount',
+  'generationTextHashes',
   'errorMessage',
   'generationErrorDetails',
 ] as const;

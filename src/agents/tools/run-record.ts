@@ -195,12 +195,16 @@ export function isOrderedAgain({ orders }: RunRecord, node: WorkflowNode, nodes:
   );
 }
 
-/** Whether a node was finished before the run, which has neither changed nor ordered it. */
-export const isFinishedBefore = (
+/** Whether a node was finished before the run, which has neither changed its words nor ordered it. */
+export function isFinishedBefore(
   { orders, originals }: RunRecord,
   node: WorkflowNode,
   nodes: NodeIndex,
-) => !orders.has(node.id) && !originals.has(node.id) && isFinishedAsIs(node, nodes);
+) {
+  const texts = node.parentIds.filter((id) => nodes.get(id)?.type === 'Text');
+  const isChanged = [node.id, ...texts].some((id) => originals.has(id));
+  return !isChanged && !orders.has(node.id) && isFinishedAsIs(node, nodes);
+}
 
 /** Whether the run has created or changed something. */
 export const hasChanged = ({ creations, originals }: RunRecord) =>

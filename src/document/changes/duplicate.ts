@@ -37,6 +37,7 @@ const BESIDE_RESULTS: readonly (keyof NodePatch)[] = [
   'selectedVideoFrameSourceNodeId',
   'generationInputs',
   'generationTextCount',
+  'generationTextHashes',
   'fittedWidth',
 ];
 const PROGRESS: readonly (keyof NodePatch)[] = [

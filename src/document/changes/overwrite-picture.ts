@@ -33,6 +33,7 @@ export function overwritePicture(
     providerGeneration: undefined,
     generationInputs: undefined,
     generationTextCount: undefined,
+    generationTextHashes: undefined,
     detectedFaces: undefined,
     faceDetectionStatus: undefined,
     errorMessage: undefined,

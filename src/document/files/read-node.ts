@@ -242,6 +242,7 @@ const fields = {
     ),
   ),
   generationTextCount: wholeUpTo(1000),
+  generationTextHashes: optional(listOf(z.int())),
   referenceId: label,
   referenceAssetId: label,
   referenceKind: optional(z.enum(['style', 'character', 'product', 'background'])),

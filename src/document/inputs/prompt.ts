@@ -1,3 +1,4 @@
+import { hashText } from '../../../shared/hash-text.ts';
 import { isReferenceNodeType, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { NodeIndex } from '../node-index.ts';
 import { parentsOf } from './connections.ts';
@@ -26,6 +27,9 @@ export function getConnectedTexts(node: WorkflowNode, nodes: NodeIndex) {
   const sources = new Set<object>(getPromptSources(node, nodes));
   return parentsOf(node, nodes).filter((parent) => parent.type === 'Text' && sources.has(parent));
 }
+
+export const hashConnectedTexts = (node: WorkflowNode, nodes: NodeIndex) =>
+  getConnectedTexts(node, nodes).map((text) => hashText(wordsOf(text)));
 
 const wordsOf = ({ prompt = '' }: { prompt?: string }) => prompt.trim();
 
