@@ -200,6 +200,13 @@ test('what is finished is generated once more by itself, and left out beside wha
   expect(both).toMatchObject({ queuedNodeIds: ['owl', 'fox'] });
 });
 
+test('an outside agent gets all that it queues, what is finished as well', async () => {
+  const nodes = [...finished('owl'), ...pictures('boat')];
+  const { call } = await openWithAgent(nodes, { hasTurns: false });
+  const queued = await call('queueNodes', order('boat', 'owl'));
+  expect(queued).toMatchObject({ queuedNodeIds: ['boat', 'owl'], skippedNodeIds: [] });
+});
+
 test('a rewritten text is a reason to generate all cards that it feeds', async () => {
   const posters = [...finished('a', 'b'), ...pictures('c')];
   const { answer } = await openWithAnswers([

@@ -131,7 +131,8 @@ export function createOrderPlanner(
   /** Splits the targets into those that are generated and those that are left out. */
   function choose(targets: readonly WorkflowNode[], origin: OrderOrigin, nodes: NodeIndex) {
     const record = memory.recordOf(origin.runId);
-    const isAllowed = origin.asked !== undefined || isPlaced(origin);
+    // The calls of an outside agent belong to no answer of Morly's model, and mean all that they name.
+    const isAllowed = origin.step === undefined || origin.asked !== undefined || isPlaced(origin);
     const wasTold = ({ id }: WorkflowNode) => wasToldBefore(record, id, origin.answerId);
     const finished = targets.filter((node) => !isAllowed && isFinishedBefore(record, node, nodes));
     // Beside what is new, some models order all that they see, and after their work another card.
