@@ -88,27 +88,36 @@ test('a model that thinks without a word is not given up while signs of life com
   expect(run.transcript.at(-1)?.content).toBe('Rain, then sun.');
 });
 
-test('what a model calls in one answer runs in the order in which it can work', async () => {
-  const boat = { clientRef: 'boat', type: 'Image', position: { x: 0, y: 0 } };
-  const target = { clientRef: 'boat' };
-  const calls = [
-    { id: 'a', name: 'queueNodes', input: { targets: [target] } },
-    {
-      id: 'b',
-      name: 'connectNodes',
-      input: { connections: [{ source: { nodeId: 'x' }, target }] },
-    },
-    { id: 'c', name: 'createNodes', input: { nodes: [boat] } },
-    { id: 'd', name: 'deleteNodes', input: { targets: [target] } },
-  ];
-  const { runs, startNewAgentRun } = startAssistant({ reply: () => ({ calls }) });
-  const { runId } = await askAssistant({ startNewAgentRun });
-  const run = runs.getRun(runId)!;
-  await expect.poll(() => run.status).toBe('waiting_for_tool_results');
-  expect([...run.pendingToolCalls.values()].map(({ toolName }) => toolName)).toEqual([
-    'deleteNodes',
-    'createNodes',
-    'connectNodes',
-    'queueNodes',
-  ]);
-});
+test.each([
+  [
+    'a deleted node makes room for a new one of its name',
+    { clientRef: 'boat' },
+    ['deleteNodes', 'createNodes', 'connectNodes', 'queueNodes'],
+  ],
+  [
+    'a node is deleted once what is made from it is ordered',
+    { nodeId: 'sketch' },
+    ['createNodes', 'connectNodes', 'queueNodes', 'deleteNodes'],
+  ],
+])(
+  'what a model calls in one answer runs in the order in which it can work: %s',
+  async (_, deleted, order) => {
+    const boat = { clientRef: 'boat', type: 'Image', position: { x: 0, y: 0 } };
+    const target = { clientRef: 'boat' };
+    const calls = [
+      { id: 'a', name: 'queueNodes', input: { targets: [target] } },
+      {
+        id: 'b',
+        name: 'connectNodes',
+        input: { connections: [{ source: { nodeId: 'sketch' }, target }] },
+      },
+      { id: 'c', name: 'createNodes', input: { nodes: [boat] } },
+      { id: 'd', name: 'deleteNodes', input: { targets: [deleted] } },
+    ];
+    const { runs, startNewAgentRun } = startAssistant({ reply: () => ({ calls }) });
+    const { runId } = await askAssistant({ startNewAgentRun });
+    const run = runs.getRun(runId)!;
+    await expect.poll(() => run.status).toBe('waiting_for_tool_results');
+    expect([...run.pendingToolCalls.values()].map(({ toolName }) => toolName)).toEqual(order);
+  },
+);

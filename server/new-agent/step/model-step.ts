@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isFinishedRunStatus, type NewRunEvent } from '../../../shared/agent/run.ts';
-import { lookUp } from '../../../shared/fields.ts';
+import { fieldsOf, listOf, lookUp, textOf } from '../../../shared/fields.ts';
 import { observeAgentGeneration } from '../../../shared/product-analytics.ts';
 import type { ModelMessage, ModelPart } from '../model-parts.ts';
 import type { RunConversation } from '../runs/run-conversation.ts';
@@ -126,11 +126,29 @@ const isRepeated = ({ toolName, input }: ToolCallOfModel, calls: readonly ToolCa
 
 /** Changes come between creating and queueing. */
 const PLACES = { deleteNodes: 1, createNodes: 2, queueNodes: 4 };
-const placeOf = ({ toolName }: ToolCallOfModel) => lookUp(PLACES, toolName) ?? 3;
+const LAST_PLACE = 5;
 
 /**
  * The calls in the order in which they can work. Some models connect nodes before they create them, or
- * order a generation before the change that it needs.
+ * order a generation before the change that it needs. A new node may get the name of a deleted one, so
+ * deletions come first, but a node that the answer connects or disconnects is needed until the end.
  */
-const inOrder = (calls: readonly ToolCallOfModel[]) =>
-  calls.toSorted((a, b) => placeOf(a) - placeOf(b));
+function inOrder(calls: readonly ToolCallOfModel[]) {
+  const inputs = calls.map(({ input }) => fieldsOf(input));
+  const newNames = namesOf(inputs.flatMap(({ nodes }) => listOf(nodes)));
+  const ends = inputs
+    .flatMap(({ connections }) => listOf(connections))
+    .flatMap((connection) => [fieldsOf(connection).source, fieldsOf(connection).target]);
+  const needed = namesOf(ends).filter((name) => !newNames.includes(name));
+  const placeOf = ({ toolName, input }: ToolCallOfModel) => {
+    const deleted = toolName === 'deleteNodes' ? namesOf(listOf(fieldsOf(input).targets)) : [];
+    const isNeeded = deleted.some((name) => needed.includes(name));
+    return isNeeded ? LAST_PLACE : (lookUp(PLACES, toolName) ?? 3);
+  };
+  return calls.toSorted((a, b) => placeOf(a) - placeOf(b));
+}
+
+const namesOf = (nodes: readonly unknown[]) =>
+  nodes
+    .map(fieldsOf)
+    .flatMap(({ nodeId, clientRef }) => [nodeId, clientRef].flatMap((name) => textOf(name) || []));
