@@ -98,6 +98,7 @@ const ENGLISH = inLanguage(
     ),
     say('Rename the fox to Finn', change('fox', { title: 'Finn' })),
     say('Prepare a picture of a snail, but don’t generate it yet', prepare('Image', 'Snail')),
+    say('Create a new image node with a snail', prepare('Image', 'Snail')),
     say('Which model did you use for the fox?'),
     say('Two more takes of the dog, please', copy('dog', 'Dog, take 2', 'Dog, take 3')),
     say(
