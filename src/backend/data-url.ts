@@ -8,7 +8,7 @@ export const blobToDataUrl = (file: Blob) =>
   });
 
 /**
- * The content of a data URL. `fetch` decodes it in the background, so a large picture doesn't block the
- * page.
+ * The content of a data URL, or of the address of a file in the page's memory. `fetch` reads it in the
+ * background, so a large picture doesn't block the page.
  */
 export const dataUrlToBlob = async (dataUrl: string) => (await fetch(dataUrl)).blob();

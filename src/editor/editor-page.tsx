@@ -2,6 +2,7 @@ import '../ui/theme.css';
 import { createRoot } from 'react-dom/client';
 import { doodlesOf } from './doodle/doodle-state.ts';
 import { createEditor } from './editor-context.tsx';
+import { toDataUrl } from './model/edit-image.ts';
 import { createEditSnapshot } from './model/snapshot.ts';
 import { renderEditedCrop } from './render/edited-crop.ts';
 import { renderFilterThumbnails } from './render/filter-thumbnails.ts';
@@ -16,7 +17,9 @@ const closeEditor = () => root.render(null);
 Object.assign(window, {
   createEditSnapshot,
   doodlesOf,
-  renderEditedCrop,
+  // A test can only take text out of the page.
+  renderEditedCrop: async (...crop: Parameters<typeof renderEditedCrop>) =>
+    toDataUrl(await renderEditedCrop(...crop)),
   renderFilterThumbnails,
   openEditor(imageUrl: string) {
     const editor = createEditor(imageUrl, openConfirmation);

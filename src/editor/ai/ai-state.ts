@@ -9,6 +9,8 @@ export const DEFAULT_OUTPAINT_PROMPT =
 
 /** The picture as it is sent to a service. */
 export interface ToolInput {
+  file: Blob;
+  /** The address at which the window shows the file. It works only as long as the preview is there. */
   url: string;
   size: Size;
 }

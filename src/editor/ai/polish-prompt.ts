@@ -4,6 +4,7 @@ import { timeZone } from '../../backend/time-zone.ts';
 import { getSignInIdToken } from '../../session/index.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import type { Editor } from '../editor-context.tsx';
+import { toDataUrl } from '../model/edit-image.ts';
 import { aiStateOf, DEFAULT_OUTPAINT_PROMPT } from './ai-state.ts';
 import { payOnce } from './pay-once.ts';
 
@@ -23,7 +24,7 @@ export async function polishOutpaintPrompt(editor: Editor) {
   try {
     const prompt = outpaintPrompt.trim() || DEFAULT_OUTPAINT_PROMPT;
     const question = {
-      imageUrl: outpaintPreview.url,
+      imageUrl: await toDataUrl(outpaintPreview.file),
       modelName: PROMPT_POLISH_MODEL,
       prompt: instruction(outpaintAspect, prompt),
     };

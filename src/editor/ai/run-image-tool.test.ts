@@ -18,16 +18,22 @@ vi.mock('../model/edit-image.ts', () => ({
   async loadEditImage(url: string) {
     if (url.endsWith('broken')) throw new Error('Could not load the image for editing.');
   },
+  toDataUrl: async ({ name }: File) => `data:image/png;base64,${name}`,
 }));
 vi.mock('./tool-input.ts', () => ({
   async renderToolInput({ session }: Editor) {
     const { imageUrl, snapshot } = session.store.getState();
-    return `data:image/png;${imageUrl}${snapshot.rotation}${snapshot.flipVertical}`;
+    return new File([], `${imageUrl}${snapshot.rotation}${snapshot.flipVertical}`);
   },
 }));
 
 const answered = (imageDataUrl: string) => ({ imageDataUrl }) as ImageToolResult;
 const NEW = 'data:image/png;base64,out';
+const shown = (width: number, height: number) => ({
+  file: new File([], 'shown'),
+  url: 'blob:shown',
+  size: { width, height },
+});
 
 beforeEach(() => {
   vi.mocked(callImageTool).mockReset().mockResolvedValue(answered(NEW));
@@ -95,8 +101,7 @@ test('crops stay around the same parts of a picture that is extended, and one of
     createCropRegion({ rect, aspect: '3:2' }),
   ];
   session.commitSnapshot({ ...getState().snapshot, crops });
-  const outpaintPreview = { url: 'data:image/png;base64,shown', size: { width: 300, height: 200 } };
-  aiStateOf(editor).setState({ outpaintAspect: '3:1', outpaintPreview });
+  aiStateOf(editor).setState({ outpaintAspect: '3:1', outpaintPreview: shown(300, 200) });
   await run('outpaint');
   session.handleSourceImageLoad({ width: 600, height: 200 });
   const expected = { x: 0.5, y: 0.5, width: 0.25, height: 0.5 };
@@ -112,7 +117,7 @@ test('a picture is extended again and again, by a wish that is never empty', asy
   const ai = aiStateOf(editor);
   await run('upscale');
   for (const width of [1799, 1800]) {
-    const outpaintPreview = { url: 'data:image/png;base64,shown', size: { width, height: 1200 } };
+    const outpaintPreview = shown(width, 1200);
     ai.setState({ outpaintAspect: 'original', outpaintPrompt: '  ', outpaintPreview });
     await run('outpaint');
   }
@@ -163,9 +168,9 @@ test('a late wording is there when it is asked for again, and is paid for once',
   vi.useFakeTimers();
   const late = Promise.withResolvers<{ analysis: string }>();
   vi.mocked(callShell).mockReturnValue(late.promise as never);
-  const { editor, getState, imageUrl } = open();
+  const { editor, getState } = open();
   const ai = aiStateOf(editor);
-  ai.setState({ outpaintPreview: { url: imageUrl, size: { width: 3, height: 2 } } });
+  ai.setState({ outpaintPreview: shown(3, 2) });
   const polishing = polishOutpaintPrompt(editor);
   await vi.advanceTimersByTimeAsync(45_000);
   await polishing;
@@ -208,6 +213,6 @@ test.each([
   ['original', 1400, 1000, false],
 ] as const)('%s extends a picture of %d × %d: %s', (aspect, width, height, expected) => {
   const ai = aiStateOf(open().editor);
-  ai.setState({ outpaintAspect: aspect, outpaintPreview: { url: NEW, size: { width, height } } });
+  ai.setState({ outpaintAspect: aspect, outpaintPreview: shown(width, height) });
   expect(extendsPicture(ai.getState())).toBe(expected);
 });

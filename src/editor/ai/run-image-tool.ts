@@ -10,6 +10,7 @@ import {
   rectsNearlyEqual,
   reducedAspectString,
 } from '../model/crop-rect.ts';
+import { toDataUrl } from '../model/edit-image.ts';
 import type { AiToolId } from '../model/edit-session.ts';
 import type { Size } from '../model/geometry.ts';
 import { type CropRegion, createEditSnapshot, type EditSnapshot } from '../model/snapshot.ts';
@@ -30,8 +31,9 @@ export async function runImageTool(editor: Editor, tool: AiToolId) {
     if (!idToken) throw new Error('Sign in is required to use AI image tools.');
     const ai = aiStateOf(editor);
     const { outpaintAspect, outpaintPreview, originals, upscaled } = ai.getState();
-    const input =
-      (tool === 'outpaint' && outpaintPreview?.url) || (await renderToolInput(editor, tool));
+    const file =
+      (tool === 'outpaint' && outpaintPreview?.file) || (await renderToolInput(editor, tool));
+    const input = await toDataUrl(file);
     const result = await requestPicture(editor, tool, wishFor(editor, tool, input), idToken);
 
     // The preview shows the old picture, which another press on the button would send.

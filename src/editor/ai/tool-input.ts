@@ -60,7 +60,7 @@ export function renderToolInput(editor: Editor, tool: AiToolId) {
 interface Preparation {
   tool: AiToolId;
   isNeeded?: boolean;
-  /** Called with the rendered picture, and with undefined while it is being rendered. */
+  /** Called with the rendered picture, and with undefined once it is out of date. */
   onChange(input: ToolInput | undefined): void;
   failure: string;
 }
@@ -78,21 +78,19 @@ export function useToolInput({ tool, isNeeded = true, onChange, failure }: Prepa
   useEffect(() => {
     if (!isNeeded) return;
     let isWanted = true;
-    report(undefined);
-    if (source) {
-      prepare(editor, tool).then(
-        (input) => isWanted && report(input),
-        (error) => isWanted && fail(error),
-      );
+    let url = '';
+    async function prepare() {
+      const file = await renderToolInput(editor, tool);
+      if (!isWanted) return;
+      url = URL.createObjectURL(file);
+      const { naturalWidth: width, naturalHeight: height } = await loadEditImage(url);
+      if (isWanted) report({ file, url, size: { width, height } });
     }
+    if (source) prepare().catch((error) => isWanted && fail(error));
     return () => {
       isWanted = false;
+      report(undefined);
+      URL.revokeObjectURL(url);
     };
   }, [editor, tool, isNeeded, source, snapshot]);
-}
-
-async function prepare(editor: Editor, tool: AiToolId): Promise<ToolInput> {
-  const url = await renderToolInput(editor, tool);
-  const { naturalWidth: width, naturalHeight: height } = await loadEditImage(url);
-  return { url, size: { width, height } };
 }

@@ -1,3 +1,4 @@
+import { blobToDataUrl } from '../../backend/data-url.ts';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 
 /** The address to load. An inline picture may have a query behind its data, which is removed. */
@@ -18,4 +19,11 @@ export async function loadEditImage(sourceUrl: string) {
     image.src = normalizeEditImageUrl(sourceUrl);
   });
   return image;
+}
+
+/** The picture as text, for messages to a service. */
+export async function toDataUrl(picture: Blob) {
+  const url = await blobToDataUrl(picture);
+  if (!url) throw new Error('Could not encode the edited image.');
+  return url;
 }

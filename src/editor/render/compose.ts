@@ -1,4 +1,3 @@
-import { blobToDataUrl } from '../../backend/data-url.ts';
 import type { Size } from '../model/geometry.ts';
 
 /** How the adjusted picture is turned, cut and covered for the saved file. */
@@ -37,14 +36,7 @@ export async function composePng(
     context.roundRect(0, 0, width, height, radius);
     context.fill();
   }
-  return canvasToPngDataUrl(canvas);
-}
-
-async function canvasToPngDataUrl(canvas: OffscreenCanvas) {
-  const file = await canvas.convertToBlob().catch(() => {
+  return canvas.convertToBlob().catch(() => {
     throw new Error('Could not export the edited image.');
   });
-  const url = await blobToDataUrl(file);
-  if (!url) throw new Error('Could not encode the edited image.');
-  return url;
 }

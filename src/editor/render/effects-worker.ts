@@ -29,7 +29,7 @@ export type EffectsMessage = ({ id: number } & EffectsTask) | { unwantedId: numb
  * crashed, and the window has to draw everything again.
  */
 export type EffectsAnswer =
-  { id: number; result?: ImageBitmap | string } | { id: number; error: string } | 'lost';
+  { id: number; result?: ImageBitmap | Blob } | { id: number; error: string } | 'lost';
 
 let decoded: { id: number; image: ImageBitmap } | undefined;
 /** Scaled parts of the picture. The newest one is last. */

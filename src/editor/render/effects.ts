@@ -15,7 +15,7 @@ import EffectsWorker from './effects-worker.ts?worker&inline';
  */
 
 interface Waiting {
-  resolve(result?: ImageBitmap | string): void;
+  resolve(result?: ImageBitmap | Blob): void;
   reject(error: Error): void;
 }
 
@@ -70,11 +70,11 @@ async function readFile(url: string) {
 export const renderEffects = (request: Omit<EffectsRequest, 'composition'>, signal?: AbortSignal) =>
   ask<ImageBitmap | undefined>({ request }, signal);
 
-/** Renders the effects and composes a PNG, as a data URL. */
+/** Renders the effects and composes a PNG. */
 export const renderPng = (request: EffectsRequest & { composition: Composition }) =>
-  ask<string>({ request });
+  ask<Blob>({ request });
 
-function ask<Result extends ImageBitmap | string | undefined>(
+function ask<Result extends ImageBitmap | Blob | undefined>(
   wish: EffectsTask,
   signal?: AbortSignal,
 ) {

@@ -3,6 +3,7 @@ import {
   type ImageEffectsState,
 } from '../../../shared/image-edit-effects.ts';
 import { FULL_CROP_RECT } from '../model/crop-rect.ts';
+import { toDataUrl } from '../model/edit-image.ts';
 import { openPicture, renderPng } from './effects.ts';
 
 /** Small square previews of the picture with each of these effects. */
@@ -17,7 +18,7 @@ export async function renderFilterThumbnails<Id extends string>(
   const composition = { size, transform: {}, radius: 0 };
   for (const { id, state } of entries) {
     const values = getImageEffectsUniforms(state);
-    thumbnails[id] = await renderPng({
+    const file = await renderPng({
       picture,
       part: FULL_CROP_RECT,
       size,
@@ -25,6 +26,7 @@ export async function renderFilterThumbnails<Id extends string>(
       values,
       composition,
     });
+    thumbnails[id] = await toDataUrl(file);
   }
   return thumbnails;
 }

@@ -1,10 +1,11 @@
 import { messageOf } from '../../../shared/failure.ts';
 import { isUpscaled } from '../ai/ai-state.ts';
 import type { Editor } from '../editor-context.tsx';
+import { toDataUrl } from '../model/edit-image.ts';
 import { MAX_SAVED_LONG_SIDE, renderEditedCrop } from '../render/edited-crop.ts';
 
 export interface EditedImage {
-  /** A PNG for each crop, in order. */
+  /** The address of a PNG for each crop, in order. The addresses work only until the pictures are saved. */
   dataUrls: readonly string[];
   /** "overwrite" is only possible with a single crop. */
   mode: 'new-node' | 'overwrite';
@@ -41,12 +42,15 @@ export async function saveEdits(
     return setState({ error: 'Overwrite is unavailable when saving multiple crops.' });
   }
   setState({ busyWith: 'saving', error: '' });
+  let dataUrls: string[] = [];
   try {
-    const dataUrls = await Promise.all(crops.map((crop) => renderEditedCrop({ ...output, crop })));
+    const files = await Promise.all(crops.map((crop) => renderEditedCrop({ ...output, crop })));
+    dataUrls = files.map((file) => URL.createObjectURL(file));
     await onSave({ dataUrls, mode, title });
   } catch (error) {
     setState({ error: messageOf(error) || 'Image edit failed.' });
   } finally {
+    for (const url of dataUrls) URL.revokeObjectURL(url);
     setState({ busyWith: undefined });
   }
 }
@@ -58,11 +62,10 @@ export async function copyEditedImage(editor: Editor) {
   setState({ error: '' });
   try {
     const { clipboard } = navigator;
-    const dataUrl = await renderEditedCrop(outputOf(editor));
+    const picture = await renderEditedCrop(outputOf(editor));
     if (clipboard?.write && typeof ClipboardItem === 'function') {
-      const picture = await (await fetch(dataUrl)).blob();
       await clipboard.write([new ClipboardItem({ 'image/png': picture })]);
-    } else if (clipboard?.writeText) await clipboard.writeText(dataUrl);
+    } else if (clipboard?.writeText) await clipboard.writeText(await toDataUrl(picture));
     else throw new Error('Image clipboard access is unavailable.');
     return true;
   } catch (error) {
