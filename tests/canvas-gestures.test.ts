@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from 'vitest';
 import { PNG } from '../server/testing/media-samples.ts';
+import type { WorkflowNode } from '../shared/workflow-node.ts';
 import { buildCanvasClipboardHtml } from '../src/canvas/clipboard/write-html.ts';
 import { makeNode } from './kit/make-node.ts';
 import { openCanvas } from './kit/open-canvas.ts';
@@ -514,6 +515,22 @@ test('a card that is pasted again lies at the pointer, too, and hides none', asy
     [20, 20],
     [40, 40],
   ]);
+});
+
+test('whoever pastes a card without its inputs is told, unless these belong to another project', async () => {
+  const fox = makeNode('fox', 'Image', { resultUrl: '/library/images/fox.png' });
+  const scene = makeNode('scene', 'Image', { x: 500, parentIds: ['fox'] });
+  const pasteCards = (...copied: WorkflowNode[]) =>
+    paste('text/html', buildCanvasClipboardHtml(copied, ''));
+  const note = page.getByTestId('alert').getByText('Inputs from other cards weren’t copied.');
+  await pasteCards(scene);
+  await expect.poll(async () => (await nodes()).length).toBe(1);
+  await opened.add(fox, scene);
+  await pasteCards(fox, scene);
+  await expect.poll(async () => (await nodes()).length).toBe(5);
+  expect(await note.count()).toBe(0);
+  await pasteCards(scene);
+  await note.waitFor();
 });
 
 test('several cards that are pasted close to an edge have both their connectors in sight', async () => {

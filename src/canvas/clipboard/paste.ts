@@ -43,9 +43,20 @@ export async function handleCanvasPaste(
   if (pasted.kind === 'nodes') {
     const copies = remapPastedNodes(pasted.nodes);
     add(writtenCard ? arrange(copies) : pasteAt(point, copies));
+    if (leavesInputsBehind(pasted.nodes)) {
+      showNote('Inputs from other cards weren’t copied. “Duplicate Node” keeps them.');
+    }
   } else if (pasted.kind === 'text') add(arrange([createNodeForText(pasted.text)]));
   else await showOutcome(addFiles(pasted.files, { arrange, isSelected: true }));
   return true;
+}
+
+/** Whether copied nodes have inputs on this canvas that weren't copied with them. Other projects don't have these. */
+function leavesInputsBehind(nodes: readonly WorkflowNode[]) {
+  const copied = new Set(nodes.map(({ id }) => id));
+  return nodes.some(({ parentIds }) =>
+    parentIds.some((id) => !copied.has(id) && canvas.getNode(id)),
+  );
 }
 
 /** Several copied nodes keep their places to each other. */
