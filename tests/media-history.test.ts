@@ -117,6 +117,12 @@ test('what the library holds is looked through, brought back onto the canvas and
     return Math.hypot(x + width / 2 - place.x, y + height / 2 - place.y);
   };
   await expect.poll(distance).toBeLessThan(3);
+  await items.first().hover();
+  await find('history-delete').first().click();
+  await find('history-delete-confirm').click();
+  await card.last().getByText('This picture is missing from the library').waitFor();
+  expect(await find('node-picture-lost').count()).toBe(1);
+
   await find('history-tab-videos').click();
   await find('history-tab-videos').getByText('Videos (1)').waitFor();
   await items.hover();

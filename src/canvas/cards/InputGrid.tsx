@@ -11,6 +11,7 @@ import { wantsLessMotion } from '../../ui/less-motion.ts';
 import { swapInputs } from '../actions/swap-inputs.ts';
 import { useGestures } from '../activity/gesture-store.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
+import { useIsDeleted } from './deleted-media.ts';
 import styles from './image-inputs.module.css';
 import { useMediaSlot } from './media-slots.ts';
 import { useNodeHeight, useNodeWidth } from './node-geometry.ts';
@@ -132,11 +133,12 @@ function InputMedia({
     return input && isVideoNode(input) ? input.resultUrl : undefined;
   });
   const still = useShownPicture(inputId)?.url;
+  const isDeleted = useIsDeleted(still);
   const isSelected = useIsSelected(nodeId);
   const { isOpen } = useMediaSlot(`${inputId} in ${nodeId}`, clipUrl !== undefined && isSelected);
   return (
     <div className={styles.media}>
-      {still && (
+      {still && !isDeleted && (
         <CanvasPreviewImage originalSrc={still} cssWidth={cell.width} cssHeight={cell.height} />
       )}
       {clipUrl && isOpen && isSelected && (

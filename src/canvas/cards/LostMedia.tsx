@@ -1,6 +1,8 @@
 import { ImageOff, VideoOff, VolumeX } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import { isWebAddress, resolveMediaUrl } from '../../backend/media-url.ts';
+import { freshMediaUrl } from '../../document/results/media-key.ts';
+import { forgetDeletion } from './deleted-media.ts';
 import { lookAgain } from './look-again.ts';
 import { useResultLost } from './lost-cards.ts';
 import styles from './picture.module.css';
@@ -34,7 +36,10 @@ export function LostMedia({ id, what, url, reason, onFound }: LostMediaProps) {
   const { Icon, testId, tag } = kinds[what];
   useResultLost(id);
   const [isAway, setAway] = useState(false);
-  const found = useEffectEvent(() => onFound?.());
+  const found = useEffectEvent(() => {
+    forgetDeletion(url);
+    onFound?.();
+  });
   useEffect(() => {
     const address = resolveMediaUrl(url);
     if (!address) return;
@@ -45,7 +50,8 @@ export function LostMedia({ id, what, url, reason, onFound }: LostMediaProps) {
       const isFound = await new Promise<boolean>((answer) => {
         media.addEventListener(tag === 'img' ? 'load' : 'loadedmetadata', () => answer(true));
         media.addEventListener('error', () => answer(false));
-        media.src = address;
+        // The browser still has a copy of a picture that was deleted.
+        media.src = freshMediaUrl(address);
       });
       if (signal.aborted) return true;
       if (isFound) found();

@@ -11,6 +11,7 @@ import { togglePlay } from '../../ui/toggle-play.ts';
 import { giveKeysTo } from '../focus/card-focus.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
 import { useClipPress } from './clip-press.ts';
+import { useIsDeleted } from './deleted-media.ts';
 import { LostMedia } from './LostMedia.tsx';
 import { MediaHoverCursor } from './MediaHoverCursor.tsx';
 import { storeMeasuredRatio } from './measured-ratios.ts';
@@ -38,6 +39,7 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
   const video = useRef<HTMLVideoElement>(null);
   const isStartedByPerson = useRef(false);
   const [lostUrl, setLostUrl] = useState<string>();
+  const isDeleted = useIsDeleted(url);
   const [unshownUrl, setUnshownUrl] = useState<string>();
   const [isLoaded, setLoaded] = useState(false);
   const [lostStills, setLostStills] = useState<readonly string[]>([]);
@@ -82,7 +84,7 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
 
   if (unshownUrl === url)
     return <LostMedia id={id} what="clip" url={url} reason={CANNOT_SHOW_CLIP} />;
-  if (lostUrl === url || !resolveMediaUrl(url))
+  if (isDeleted || lostUrl === url || !resolveMediaUrl(url))
     return <LostMedia id={id} what="clip" url={url} onFound={() => setLostUrl(undefined)} />;
   return (
     <div

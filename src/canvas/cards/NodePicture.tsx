@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { resolveMediaUrl } from '../../backend/media-url.ts';
 import { CanvasPreviewImage } from './CanvasPreviewImage.tsx';
+import { useIsDeleted } from './deleted-media.ts';
 import { LostMedia } from './LostMedia.tsx';
 import { storeMeasuredRatio } from './measured-ratios.ts';
 import { useNodeHeight, useNodeWidth } from './node-geometry.ts';
@@ -18,7 +19,8 @@ export function NodePicture({ id, url, alt }: NodePictureProps) {
   const height = useNodeHeight(id);
   const isSelected = useIsSelected(id);
   const [lostUrl, setLostUrl] = useState<string>();
-  if (lostUrl === url || !resolveMediaUrl(url))
+  const isDeleted = useIsDeleted(url);
+  if (isDeleted || lostUrl === url || !resolveMediaUrl(url))
     return <LostMedia id={id} what="picture" url={url} onFound={() => setLostUrl(undefined)} />;
   return (
     <CanvasPreviewImage

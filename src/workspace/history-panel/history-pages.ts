@@ -3,6 +3,7 @@ import type { AssetHistoryItem, AssetHistoryPage } from '../../../shared/library
 import { createSteps } from '../../../shared/steps.ts';
 import { createAccountStore } from '../../backend/kept-for-account.ts';
 import { callShell } from '../../backend/shell.ts';
+import { noteDeletion } from '../../canvas/cards/deleted-media.ts';
 
 export type HistoryTab = 'images' | 'videos';
 
@@ -84,7 +85,7 @@ export function loadMoreHistory() {
   if (hasMore && !loading) loadPage();
 }
 
-export async function deleteFromHistory({ id }: AssetHistoryItem) {
+export async function deleteFromHistory({ id, url }: AssetHistoryItem) {
   const { tab } = getState();
   try {
     await callShell('delete-media', { type: tab, assetId: id });
@@ -92,6 +93,7 @@ export async function deleteFromHistory({ id }: AssetHistoryItem) {
     console.error('Failed to delete asset:', error);
     throw new Error(`It could not be deleted. ${messageOf(error)}`);
   }
+  noteDeletion(url);
   setState(({ items }) => ({ items: items.filter((item) => item.id !== id) }));
   setTotal(tab, getState().totals[tab] - 1);
 }
