@@ -53,6 +53,18 @@ test('a clip that is not cut yet shows a picture of its source, however many cli
   await clip.getByRole('img').or(clip.locator('img')).first().waitFor();
 });
 
+test('a cut clip that has played under the pointer stands at its beginning again', async () => {
+  await page.emulateMedia({ reducedMotion: 'no-preference' });
+  await open('canvas=trims&view=-380,-400,1');
+  await card('part').getByTestId('node-clip').hover();
+  const clip = card('part').locator('video');
+  const second = () => clip.evaluate((video: { currentTime?: number }) => video.currentTime);
+  await expect.poll(second).toBeGreaterThan(0.2);
+  await page.mouse.move(0, 0);
+  await expect.poll(second).toBe(0);
+  await page.emulateMedia({ reducedMotion: 'reduce' });
+});
+
 test('on a small upright clip, the button leaves the words beside it readable', async () => {
   await open('canvas=trims&view=-100,100,0.5');
   await patch('whole', { parentIds: ['tower'] });

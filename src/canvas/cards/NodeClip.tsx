@@ -29,13 +29,15 @@ interface NodeClipProps {
   url: string;
   /** The still picture of a clip that belongs to another node. */
   still?: string;
+  /** The second at which the clip stands again when the pointer leaves it. Others stop where they are. */
+  restsAt?: number;
 }
 
 /**
  * A clip in a node's card. It shows a still picture until the node is selected or the pointer rests on
  * it.
  */
-export function NodeClip({ id, url, still: known }: NodeClipProps) {
+export function NodeClip({ id, url, still: known, restsAt }: NodeClipProps) {
   const video = useRef<HTMLVideoElement>(null);
   const isStartedByPerson = useRef(false);
   const [lostUrl, setLostUrl] = useState<string>();
@@ -78,7 +80,10 @@ export function NodeClip({ id, url, still: known }: NodeClipProps) {
       video.current?.play().catch(() => {});
     },
     stop() {
-      if (!isStartedByPerson.current) video.current?.pause();
+      if (!video.current || isStartedByPerson.current) return;
+      video.current.pause();
+      // Somebody may have looked for a moment with the player of the selected card.
+      if (restsAt !== undefined && !isAlone) video.current.currentTime = restsAt;
     },
   });
 

@@ -21,6 +21,7 @@ export function VideoTrimContent({ id }: { id: string }) {
   const trimming = useTrimming(id);
   const { isConnected, sourceUrl, sourceFrame, isEditing, leaveByKey } = trimming;
   const cutUrl = useNodeField(id, 'resultUrl');
+  const trimStart = useNodeField(id, 'trimStart') ?? 0;
   const hasFailed = useNodeField(id, 'status') === 'error';
   const isWorking = useIsAtWork(id);
   const url = cutUrl ?? sourceUrl;
@@ -36,7 +37,15 @@ export function VideoTrimContent({ id }: { id: string }) {
       {isEditing && sourceUrl ? (
         <VideoTrimEditor key={sourceUrl} id={id} sourceUrl={sourceUrl} trimming={trimming} />
       ) : (
-        url && <NodeClip key={url} id={id} url={url} still={cutUrl ? undefined : sourceFrame} />
+        url && (
+          <NodeClip
+            key={url}
+            id={id}
+            url={url}
+            still={cutUrl ? undefined : sourceFrame}
+            restsAt={cutUrl ? 0 : trimStart}
+          />
+        )
       )}
       {url && (
         <div
