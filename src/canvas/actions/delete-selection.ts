@@ -1,5 +1,6 @@
 import { disconnectNodes } from '../../document/changes/connecting.ts';
 import { type Connection, canvas } from '../../document/store.ts';
+import { announceDeletedOrders } from '../../queue/index.ts';
 import { speak } from '../../ui/spoken-news.tsx';
 import type { CanvasAction } from './action.ts';
 
@@ -13,6 +14,7 @@ export const deleteSelection: CanvasAction = {
   run({ nodeIds }) {
     const { selectedConnection } = canvas.getState();
     if (selectedConnection) return removeConnection(selectedConnection);
+    announceDeletedOrders(nodeIds);
     canvas.edit({ kind: 'remove', ids: nodeIds });
     speak('Deleted');
   },

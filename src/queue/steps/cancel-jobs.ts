@@ -36,5 +36,5 @@ export function cancelPart(jobId: string, { jobs, nodes }: QueueView): QueueChan
 }
 
 /** Whether the order was already sent, so that it may still cost money. */
-const isOrdered = (node: WorkflowNode | undefined) =>
+export const isOrdered = (node: WorkflowNode | undefined) =>
   node?.status === 'loading' && !node.generationCancelable;
