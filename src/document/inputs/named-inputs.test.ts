@@ -67,3 +67,14 @@ test('the words of a clip follow its frames when one of three pictures is discon
   canvas.edit(disconnectNodes({ parentId: 'a', childId: 'clip' }, canvas.getState().nodes));
   expect(canvas.getNode('clip')?.prompt).toBe('Put image 1 on image 2');
 });
+
+test('a style with a picture keeps its other inputs when one of them is deleted', () => {
+  const [a, b, style] = ['a', 'b', 'style'].map((id) =>
+    makeNode(id, id === 'style' ? 'Style' : 'Character', { resultUrl: `/${id}.png` }),
+  );
+  const connected = { ...style!, prompt: 'Like image 3', parentIds: ['a', 'b'] };
+  const canvas = createCanvas({ ...EMPTY_DOCUMENT, nodes: [a!, b!, connected] });
+  canvas.edit({ kind: 'remove', ids: ['a'] });
+  // The first image that is sent is the style's own.
+  expect(canvas.getNode('style')).toMatchObject({ parentIds: ['b'], prompt: 'Like image 2' });
+});

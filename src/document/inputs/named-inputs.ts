@@ -29,7 +29,8 @@ export function withoutInputs(
     const gone = before.filter((one) => !now.includes(one));
     return id ? `${kind} ${[...now, ...gone].indexOf(id) + 1}` : words;
   };
-  const pictures = listInputs(left, nodes, 'image');
+  // A style is also made from its own picture, which isn't connected.
+  const pictures = listInputs(left, nodes, 'image').filter((id) => id !== node.id);
   const places = left.parentIds.filter((id) => pictures.includes(id));
   return {
     // In the order in which the card shows them, since another picture can turn frames into references.
