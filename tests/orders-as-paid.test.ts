@@ -46,6 +46,17 @@ async function generateAll() {
 
 const ROUTE = 'POST /fal/queue/*endpoint';
 
+/** What a letter gets from the card of fal, when it is marked and copied. */
+const COPY_CARD = `(() => {
+  const card = document.querySelector('[data-testid="api-provider-connection-fal"]');
+  document.activeElement.blur();
+  getSelection().selectAllChildren(card);
+  const clipboardData = new DataTransfer();
+  document.body.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true }));
+  getSelection().removeAllRanges();
+  return clipboardData.getData('text/html');
+})()`;
+
 test('somebody connects a provider by keyboard, draws with it, and disconnects it', async () => {
   const { window } = running.application;
   const modal = window.getByTestId('api-provider-modal');
@@ -66,7 +77,13 @@ test('somebody connects a provider by keyboard, draws with it, and disconnects i
   await window.keyboard.type(KEY);
   await window.keyboard.press('Enter');
   await modal.getByRole('alert').getByText('Fal refused this key').waitFor();
-  await expect.poll(() => field.evaluate((input) => input.matches(':focus'))).toBe(true);
+  const isInField = () => field.evaluate((input) => input.matches(':focus'));
+  await expect.poll(isInField).toBe(true);
+  // Whoever asks somebody about the error doesn't send the hidden key along.
+  const copied = await window.evaluate<string>(COPY_CARD);
+  expect(copied).toContain('Fal refused this key');
+  expect(copied).not.toContain(KEY);
+  await expect.poll(isInField).toBe(true);
   await window.keyboard.press('Enter');
   const card = window.getByTestId('api-provider-connection-fal');
   await card.getByText('••••4321').waitFor();

@@ -7,10 +7,10 @@ const FORMATS = 'strong, em, del, code, a, h1, h2, h3, h4, h5, h6, ul, ol, table
 export function formattedTextOf(range: Range) {
   const copy = document.createElement('div');
   copy.append(formattedCopyOf(range));
-  // Icons, buttons, and the drawn form of formulas, which stand there a second time for screen readers.
-  for (const unread of copy.querySelectorAll('button, [aria-hidden="true"], annotation')) {
-    unread.remove();
-  }
+  // Icons, buttons, fields with what is typed in them, such as a key behind dots, and the drawn form of formulas,
+  // which stand there a second time for screen readers.
+  const unread = 'button, input[value], [aria-hidden="true"], annotation';
+  for (const element of copy.querySelectorAll(unread)) element.remove();
   for (const element of copy.querySelectorAll('*')) {
     element.removeAttribute('class');
     element.removeAttribute('style');
