@@ -317,6 +317,19 @@ test('a text takes on a colour while it is picked, in one step, and is written a
   expect(await objects()).toMatchObject([{ text: 'Lake', size: 'medium' }]);
 });
 
+test('a title that was too large for the picture gets its frame back with its size', async () => {
+  await openEditor();
+  await write([0.1, 0.5], 'Our summer by the quiet lake');
+  const [written] = (await objects()) as [DoodleText];
+  await press('doodle-text-size-extra-large');
+  expect((await objects())[0]).toMatchObject({ width: 0.9 });
+  await press('doodle-text-size-medium');
+  const [{ width, height }] = (await objects()) as [DoodleText];
+  expect([width, height]).toEqual(
+    [written.width, written.height].map((side) => expect.closeTo(side)),
+  );
+});
+
 test('whoever writes a text learns how to keep it, and past the edge of the picture how a new line begins', async () => {
   await openEditor();
   const shows = (hint: string) => expect.poll(() => page.getByText(hint).first().isVisible());

@@ -12,7 +12,7 @@ import {
 } from './doodle-state.ts';
 import type { DoodleSettings, DoodleTool } from './doodle-tools.ts';
 import { copyDoodleSelection, type LayerMove, reorderDoodleObjects } from './selection.ts';
-import { commitOpenTextEditor, measureAutoTextWidth } from './text-edits.ts';
+import { commitOpenTextEditor, measureAutoTextWidth, measureTextHeight } from './text-edits.ts';
 import { TEXT_SIZE_PX } from './text-style.ts';
 
 const MAX_RESTYLED_BOX = 0.9;
@@ -69,13 +69,15 @@ function restyle(
   const growth = TEXT_SIZE_PX[size] / TEXT_SIZE_PX[text.size];
   const fontSize = text.fontSize * growth;
   const restyled = { ...text, fontSize, size, family, align, autoSize };
-  // Another font makes the text wider or narrower, so its width is measured again.
-  const isRemeasured = autoSize && (family !== text.family || !text.autoSize);
+  // The box isn't scaled with the text: at a larger size, the limit below may have cut it off.
+  const isResized = size !== text.size;
+  const isRemeasured = autoSize && (isResized || family !== text.family || !text.autoSize);
   const width = isRemeasured ? measureAutoTextWidth(restyled, picture) : text.width * growth;
+  const height = isResized ? measureTextHeight(restyled, picture) : text.height;
   return {
     ...restyled,
     width: Math.min(MAX_RESTYLED_BOX, width),
-    height: Math.min(MAX_RESTYLED_BOX, text.height * growth),
+    height: Math.min(MAX_RESTYLED_BOX, height),
   };
 }
 

@@ -82,12 +82,9 @@ export function textBeingWritten(
   const known = objectsOf(editor).find((object) => object.id === id);
   if (isText(known) && known.text === value) return known;
   const text = isText(known) ? { ...known, text: value } : newText(editor, value);
-  const { width, height } = displaySize;
-  const font = text.fontSize * Math.max(width, height);
-  const lines = value.split('\n').length;
   const box = {
     width: text.autoSize ? measureAutoTextWidth(text, displaySize) : text.width,
-    height: (font * LINE_HEIGHT * lines) / height,
+    height: measureTextHeight(text, displaySize),
   };
   return placeAt(corner, { ...text, ...box }, view, !isText(known));
 }
@@ -130,6 +127,12 @@ export function measureAutoTextWidth(text: DoodleText, picture: Size) {
   const font = text.fontSize * Math.max(picture.width, picture.height);
   const widest = measureText(text.text, text.family) + 2 * paddingOf(text);
   return Math.min(1, (widest * font) / picture.width);
+}
+
+/** The height that the lines need, as a share of the picture's height. */
+export function measureTextHeight({ text, fontSize }: DoodleText, { width, height }: Size) {
+  const font = fontSize * Math.max(width, height);
+  return (font * LINE_HEIGHT * text.split('\n').length) / height;
 }
 
 /**
