@@ -52,7 +52,11 @@ async function choose(entry: string, chosen: readonly string[]) {
 }
 
 /** Answers with what the canvas promises. */
-function drag(type: 'dragover' | 'drop', paths: readonly string[], over = '#canvas-background') {
+function drag(
+  type: 'dragover' | 'drop',
+  paths: readonly string[],
+  { over = '#canvas-background', y = 400 } = {},
+) {
   const pictures = paths.map((path) => ({
     name: basename(path),
     bytes: readFileSync(path).toString('base64'),
@@ -63,7 +67,7 @@ function drag(type: 'dragover' | 'drop', paths: readonly string[], over = '#canv
       const content = Uint8Array.from(atob(bytes), (sign) => sign.charCodeAt(0));
       data.items.add(new File([content], name, { type: 'image/png' }));
     }
-    const place = { clientX: 800, clientY: 400, bubbles: true, cancelable: true };
+    const place = { clientX: 800, clientY: ${y}, bubbles: true, cancelable: true };
     const target = document.querySelector(${JSON.stringify(over)});
     target.dispatchEvent(new DragEvent('${type}', { ...place, dataTransfer: data }));
     return document.querySelector('#canvas-background').dataset.dropping;
@@ -246,6 +250,19 @@ test('a file that comes later is awaited in its own shape, where it will stand',
   await expect.poll(distance).toBeLessThan(2);
 });
 
+test('a picture that is dropped near the lower edge leaves the view where it is, also while it comes', async () => {
+  const { window } = running.application;
+  const view = () => window.locator('[data-canvas-world]').getAttribute('style');
+  const before = await view();
+  await holdNextFile();
+  await drag('drop', [files.lake0!], { y: await window.evaluate('innerHeight * 0.8') });
+  await find('coming-media').waitFor();
+  expect(await view()).toBe(before);
+  await window.evaluate('window.letFileGo()');
+  await find('canvas-node').waitFor();
+  expect(await view()).toBe(before);
+});
+
 test('the card of a dropped picture comes with the picture, and is not empty at first', async () => {
   const { window } = running.application;
   await window.evaluate(`new MutationObserver((_, observer) => {
@@ -320,8 +337,10 @@ test('a picture that is dropped on an empty card fills it', async () => {
   await find('canvas-background').click({ position: { x: 900, y: 700 } });
   await find('image-choose-file').waitFor({ state: 'detached' });
   const card = '[data-testid="canvas-node-card"]';
-  expect(await drag('dragover', [files.lake0!], card)).toBe('Put this file into the node');
-  await drag('drop', [files.lake0!], card);
+  expect(await drag('dragover', [files.lake0!], { over: card })).toBe(
+    'Put this file into the node',
+  );
+  await drag('drop', [files.lake0!], { over: card });
   await find('canvas-node-card').getByAltText('Uploaded').waitFor();
   await expect.poll(() => find('canvas-node').count()).toBe(1);
 });

@@ -103,6 +103,12 @@ const SHAPE_PATIENCE_MS = 250;
 
 const TYPES = { image: 'Image', video: 'Video', audio: 'Audio' } as const;
 
+/**
+ * A medium is awaited as an uploaded card, which needs no room for a prompt panel. Until it is measured, it has the
+ * shape of an empty card.
+ */
+const COMING = { resultUrl: 'coming', resultAspectRatio: '4/3', isUploadedAsset: true };
+
 /** A medium on its way to the canvas. */
 interface Comer extends MediaSource {
   id: string;
@@ -118,7 +124,7 @@ export async function addMedia(
 ) {
   const { openings } = canvas.getState();
   const comers = sources.map((source): Comer => {
-    const node = createBlankNode(TYPES[source.kind], 0, 0);
+    const node = { ...createBlankNode(TYPES[source.kind], 0, 0), ...COMING };
     return { ...source, id: node.id, node, state: 'loading' };
   });
   addPendingMedia(comers.map(({ id, name, kind }) => ({ id, name, kind })));
@@ -141,7 +147,7 @@ export async function addMedia(
   const measuring = comers.map(async (comer) => {
     const resultAspectRatio = await comer.measure?.();
     if (!resultAspectRatio || comer.state !== 'loading') return;
-    comer.node = { ...comer.node, resultUrl: 'coming', resultAspectRatio };
+    comer.node = { ...comer.node, resultAspectRatio };
   });
   const measured = Promise.all(measuring);
   await Promise.race([measured, pause(SHAPE_PATIENCE_MS)]);
