@@ -190,6 +190,23 @@ test('a sound that began under the pointer ends with the selection of its card',
   await expect.poll(() => isPaused('sound')).toBe(true);
 });
 
+test('a sound that comes under the resting pointer is silent until somebody moves that', async () => {
+  const [before, { x, y }] = [await view(), (await node('sound'))!];
+  const pointer = { x: 700, y: 450 };
+  // Nothing lies there yet.
+  await setView({ x: 5000, y: 5000, zoom: 1 });
+  await page.mouse.move(pointer.x, pointer.y);
+  await setView({ x: pointer.x - x - 100, y: pointer.y - y - 60, zoom: 1 });
+  await expect.poll(() => card('sound').evaluate((sound) => sound.matches(':hover'))).toBe(true);
+  // The time after which it would begin.
+  await page.waitForTimeout(700);
+  const isHeard = `[...document.querySelectorAll('audio')].some((sound) => !sound.paused)`;
+  expect(await page.evaluate(isHeard)).toBe(false);
+  await page.mouse.move(pointer.x + 2, pointer.y);
+  await expect.poll(() => isPaused('sound')).toBe(false);
+  await setView(before);
+});
+
 test('a sound that somebody has started goes on, wherever the pointer goes', async () => {
   const sound = card('sound').locator('audio');
   const place = () => sound.evaluate((media: { currentTime?: number }) => media.currentTime ?? 0);

@@ -42,6 +42,8 @@ interface HoverPlayback {
 export function useMediaHover(owner: string, playback: HoverPlayback) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   const interrupted = useRef<HTMLMediaElement>(undefined);
+  /** Whether nobody has moved the pointer here yet. The view, or a new card, may have come under it. */
+  const isUntouched = useRef(true);
   const isWaiting = useMediaHovers(
     ({ waiting, started }) => waiting?.owner === owner || started?.owner === owner,
   );
@@ -53,17 +55,20 @@ export function useMediaHover(owner: string, playback: HoverPlayback) {
     [owner],
   );
 
+  function wait(event: PointerEvent) {
+    if (event.pointerType === 'touch' || event.buttons > 0 || !playback.canStart()) return;
+    useMediaHovers.setState({ waiting: { owner, ...pointOf(event) }, started: undefined });
+    timer.current = setTimeout(() => {
+      useMediaHovers.setState(({ waiting }) => ({ started: waiting, waiting: undefined }));
+      interrupted.current = playback.isMuted ? undefined : findHeard();
+      playback.start();
+    }, MEDIA_HOVER_DELAY_MS);
+  }
+
   const handlers = {
-    onPointerEnter(event: PointerEvent) {
-      if (event.pointerType === 'touch' || event.buttons > 0 || !playback.canStart()) return;
-      useMediaHovers.setState({ waiting: { owner, ...pointOf(event) }, started: undefined });
-      timer.current = setTimeout(() => {
-        useMediaHovers.setState(({ waiting }) => ({ started: waiting, waiting: undefined }));
-        interrupted.current = playback.isMuted ? undefined : findHeard();
-        playback.start();
-      }, MEDIA_HOVER_DELAY_MS);
-    },
     onPointerMove(event: PointerEvent) {
+      if (isUntouched.current) wait(event);
+      isUntouched.current = false;
       const { waiting, started } = useMediaHovers.getState();
       const point = pointOf(event);
       if (waiting?.owner === owner) useMediaHovers.setState({ waiting: { owner, ...point } });
@@ -73,11 +78,13 @@ export function useMediaHover(owner: string, playback: HoverPlayback) {
       if (isAway) useMediaHovers.setState({ started: undefined });
     },
     onPointerDown() {
+      isUntouched.current = false;
       clearTimeout(timer.current);
       forget(owner);
       interrupted.current = undefined;
     },
     onPointerLeave() {
+      isUntouched.current = true;
       clearTimeout(timer.current);
       forget(owner);
       playback.stop();
