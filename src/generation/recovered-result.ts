@@ -89,10 +89,28 @@ export function recoverGeneration(
           },
         ),
       };
-    case 'success':
-      return mergeRecoveredResult(node, answer, awaitedJobId === undefined ? since : 0);
+    case 'success': {
+      if (awaitedJobId === undefined) return mergeRecoveredResult(node, answer, since);
+      const patch = mergeRecoveredResult(node, answer, 0);
+      return { ...patch, ...showFirstPicture({ ...node, ...patch }, answer) };
+    }
   }
 }
+
+/**
+ * Shows the first picture of the order that a card has waited for. It may have arrived before others of that order,
+ * while the card still showed an earlier one.
+ */
+function showFirstPicture(node: WorkflowNode, answer: GenerationStatusResponse): NodePatch {
+  if (node.type === 'Video') return {};
+  const keys = resultUrlsOf(node).map(mediaUrlKey);
+  const places = urlsIn(answer).map((url) => keys.indexOf(mediaUrlKey(url)));
+  const carouselIndex = places.find((place) => place >= 0);
+  return carouselIndex === undefined ? {} : { carouselIndex };
+}
+
+const urlsIn = ({ resultUrl, resultUrls = [] }: GenerationStatusResponse) =>
+  dedupeMediaUrls([resultUrl, ...resultUrls]);
 
 /** When the node's last generation ended, in milliseconds since the epoch. */
 export const settledAt = ({ generationSettledAt, providerGeneration }: WorkflowNode) =>
@@ -109,9 +127,7 @@ function mergeRecoveredResult(
       .filter(({ generationStartedAt }) => Date.parse(generationStartedAt ?? '') < since)
       .flatMap(({ resultUrls }) => resultUrls ?? []),
   );
-  const found = dedupeMediaUrls([answer.resultUrl, ...(answer.resultUrls ?? [])]).filter(
-    (url) => !earlier.has(url) && !known.has(mediaUrlKey(url)),
-  );
+  const found = urlsIn(answer).filter((url) => !earlier.has(url) && !known.has(mediaUrlKey(url)));
   return {
     ...stateWithoutRun(node),
     status: 'success',

@@ -17,6 +17,20 @@ test('a variation whose answer was lost is waited for, and joins the other one',
   expect(keys(node()?.resultUrls)).toEqual(['/2.png', '/1.png']);
 });
 
+test('pictures that had come before the window closed are shown when the others are lost', async () => {
+  const { recovery, node, backendSays } = openWindow({
+    status: 'success',
+    generationJobId: 'job',
+    resultUrl: '/old.png',
+    resultUrls: ['/old.png', '/2.png', '/1.png'],
+    carouselIndex: 0,
+  });
+  const resultUrls = ['/1.png', '/2.png'];
+  backendSays({ status: 'success', resultUrls, missingResults: 'Morlavex was closed.' });
+  await recovery.resume();
+  expect(node()).toMatchObject({ carouselIndex: 2, errorMessage: 'Some pictures are missing' });
+});
+
 test('an order that never got through says so', async () => {
   const { press, answer, node } = openWindow();
   await press();
