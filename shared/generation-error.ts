@@ -59,8 +59,8 @@ const tellsWhatToDo =
   /https?:|choose |before you run it again|re-attach|switch to|add (?:\w+ )?credit|top up|sign in|provider settings|please contact|rephras|different prompt|modify your|purchase more|remove the|change the/i;
 /** This is advice only where nothing better is known. */
 const tellsLittle = /try again|retry|check (?:the|your)/i;
-/** Such a sentence is left out where trying again doesn't help. */
-const vainAdvice = /(?<=[.!?])\s*(?:please )?(?:try again|retry)(?: later)?\.?$/i;
+/** Such a sentence is left out where trying again doesn't help, or may cost as much again. */
+const vainAdvice = /(?<=[.!?])\s*(?:please )?(?:try again|retry)(?: later| shortly)?\.?$/i;
 
 interface GenerationErrorSource {
   message?: string;
@@ -90,7 +90,9 @@ export function presentGenerationError(source: GenerationErrorSource): Presented
   const failure = readFailure(source);
   const { label, code, statusCode, providerMessage } = failure;
   const { providerId, modelName } = source;
-  const message = wordFailure(failure);
+  const words = wordFailure(failure);
+  // Whatever has replaced the words of the error, its warning stays.
+  const message = failure.isUncertain ? joinSentences(words, MAY_HAVE_BEEN_CHARGED) : words;
   const action = tellsWhatHelps(message, failure) ? undefined : findAction(failure);
   const isSaid = providerMessage && message.toLowerCase().includes(providerMessage.toLowerCase());
   return {
@@ -116,13 +118,14 @@ function tellsWhatHelps(message: string, { received, refusal }: ReadFailure) {
 }
 
 function readFailure({ message = '', statusCode = 0, ...source }: GenerationErrorSource) {
-  const received = shortReason(message);
+  const isUncertain = message.includes(MAY_HAVE_BEEN_CHARGED);
+  const received = shortReason(message.replace(MAY_HAVE_BEEN_CHARGED, ''));
   const provider = normalizeProviderId(source.providerId);
   const code = readCode(source.code) ?? readCode(source.providerError);
   const ownCode = code === NAMELESS ? undefined : code;
-  const isUncertain = message.includes(MAY_HAVE_BEEN_CHARGED);
   return {
     received,
+    isUncertain,
     statusCode,
     provider,
     label: provider && labelOf(provider),
@@ -157,7 +160,8 @@ function wordFailure(failure: ReadFailure) {
   if (refusal?.codeSentence && endsInCode.test(message)) {
     message = withName(refusal.codeSentence, label);
   }
-  if (refusal && !refusal.passes) message = message.replace(vainAdvice, '') || message;
+  if (failure.isUncertain || (refusal && !refusal.passes))
+    message = message.replace(vainAdvice, '') || message;
   // Some sentences say neither who refused nor, of our own service, its known name.
   if (label) message = message.replace(UNNAMED, label);
   // These messages are for people who start the backend themselves.

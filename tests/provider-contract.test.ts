@@ -2,6 +2,8 @@ import { mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { createAppLocals } from '../server/app-locals.ts';
+import { GENERATION_PROVIDERS } from '../server/services/generation/provider-table.ts';
+import type { GenerationProvider } from '../server/services/providers/provider.ts';
 import { createGenerationBench } from '../server/testing/generation-bench.ts';
 import { PNG, recordMp4 } from '../server/testing/media-samples.ts';
 import { MAY_HAVE_BEEN_CHARGED } from '../shared/services/paid-request.ts';
@@ -44,13 +46,13 @@ interface Service {
   order: string;
   /** Where its tasks are asked for; the same route takes orders where it begins with POST. */
   look?: string;
-  /** What an order is answered that has been taken without a name. */
-  nameless?: object;
+  /** The answer to an accepted order that brings neither a task nor a result, unless it is `{}`. */
+  empty?: object | 'costs nothing';
 }
 
 const SERVICES: Service[] = [
-  { model: 'fal-nano-banana-pro', order: 'POST /fal/queue/*endpoint', look: FAL, nameless: {} },
-  { model: 'fal-wan-3', order: 'POST /fal/queue/*endpoint', look: FAL, nameless: {} },
+  { model: 'fal-nano-banana-pro', order: 'POST /fal/queue/*endpoint', look: FAL },
+  { model: 'fal-wan-3', order: 'POST /fal/queue/*endpoint', look: FAL },
   {
     model: 'grok-imagine-image-2.0',
     order: 'POST /xai/v1/images/generations',
@@ -60,32 +62,30 @@ const SERVICES: Service[] = [
     model: 'grok-imagine-video-1.5',
     order: 'POST /xai/v1/videos/generations',
     look: 'GET /xai/v1/videos/:id',
-    nameless: {},
   },
-  { model: 'openrouter-muse-image', order: 'POST /openrouter/v1/images' },
+  { model: 'openrouter-muse-image', order: 'POST /openrouter/v1/images', empty: 'costs nothing' },
   {
     model: 'openrouter-wan-3',
     order: 'POST /openrouter/v1/videos',
     look: 'GET /openrouter/v1/videos/:id',
-    nameless: {},
   },
   {
     model: 'kie-seedream-5-lite',
     order: 'POST /kie/api/v1/jobs/createTask',
     look: 'GET /kie/api/v1/jobs/recordInfo',
-    nameless: { code: 200, data: {} },
+    empty: { code: 200, data: {} },
   },
   {
     model: 'kie-veo3-fast',
     order: 'POST /kie/api/v1/veo/generate',
     look: 'GET /kie/api/v1/veo/record-info',
-    nameless: { code: 200, data: null },
+    empty: { code: 200, data: null },
   },
   ...['pika-muse-image', 'pika-wan-3'].map((model) => ({
     model,
     order: 'POST /pika/v1/media/*operation',
     look: 'GET /pika/v1/media/jobs/:id',
-    nameless: { status: 'queued' },
+    empty: { status: 'queued' },
   })),
   ...['runware-ideogram-4-turbo', 'runware-wan-3'].map((model) => ({
     model,
@@ -95,7 +95,7 @@ const SERVICES: Service[] = [
   { model: 'vertex-gemini-flash', order: `POST ${VERTEX}/publishers/google/models/:method` },
   {
     model: 'vertex-veo-3.1-lite',
-    nameless: { done: false },
+    empty: { done: false },
     order: `POST ${VERTEX}/publishers/google/models/:method`,
     look: `POST ${VERTEX}/publishers/google/models/:method`,
   },
@@ -103,7 +103,7 @@ const SERVICES: Service[] = [
     model: 'vertex-gemini-omni',
     order: `POST ${VERTEX}/interactions`,
     look: `GET ${VERTEX}/interactions/:id`,
-    nameless: { status: 'in_progress' },
+    empty: { status: 'in_progress' },
   },
   { model: 'gpt-image-2', order: 'POST /openai/v1/images/generations' },
   { model: 'gemini-flash', order: 'POST /gemini/v1beta/interactions' },
@@ -176,6 +176,12 @@ const isOrder = ({ notes: { task, asksFor } }: SeenRequest) =>
 const countOrders = async ({ order }: Service) =>
   (await sandbox.requests(order)).filter(isOrder).length;
 
+test('each provider is among them', () => {
+  const isHere = ({ images, videos = [] }: GenerationProvider) =>
+    SERVICES.some(({ model }) => [images, ...videos].some((branch) => branch?.serves(model)));
+  expect(GENERATION_PROVIDERS.filter((provider) => !isHere(provider))).toEqual([]);
+});
+
 const withTasks = SERVICES.filter(({ look }) => look);
 
 test.each(withTasks)(
@@ -209,7 +215,7 @@ const LOST = [
 const CHARGES_ONLY_RESULTS = /^(?:openrouter|vertex|gemini)-/;
 
 test.each(SERVICES)('$model: an order goes out once, whatever becomes of it', async (service) => {
-  const { model, order, nameless } = service;
+  const { model, order, empty = {} } = service;
   const meet = async (fault: object) => {
     await sandbox.reset();
     await sandbox.addFault(order, fault);
@@ -228,7 +234,7 @@ test.each(SERVICES)('$model: an order goes out once, whatever becomes of it', as
     }
     return;
   }
-  for (const fault of [...LOST, ...(nameless ? [{ answer: nameless }] : [])]) {
+  for (const fault of [...LOST, ...(empty === 'costs nothing' ? [] : [{ answer: empty }])]) {
     const isFree = 'fail' in fault && CHARGES_ONLY_RESULTS.test(model);
     const money = isFree ? 'Nothing was charged.' : MAY_HAVE_BEEN_CHARGED;
     expect([fault, await meet(fault)]).toEqual([fault, expect.stringContaining(money)]);

@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { Failure, type FailureDetails } from '../failure.ts';
+import { sentenceOf } from '../failure-text.ts';
 import { presentGenerationError } from '../generation-error.ts';
-import { ANSWER_LOST, paidRequest, uploadInputs } from './paid-request.ts';
+import { ANSWER_LOST, MAY_HAVE_BEEN_CHARGED, paidRequest, uploadInputs } from './paid-request.ts';
 import type { ProviderStatusEvent } from './provider-status.ts';
 
 beforeEach(() => void vi.useFakeTimers());
@@ -138,6 +139,20 @@ test.each(['cancelled', 'refused'])(
     expect(await order).toMatchObject({ statusCode: 503, code: ANSWER_LOST });
   },
 );
+
+test.each([
+  ['a limit', 'Upstream returned 429 Too Many Requests'],
+  ['a budget', 'Max budget of the upstream account'],
+  ['a key', 'Invalid API key of the upstream account'],
+  ['a long story', 'One long sentence '.repeat(40)],
+])('who reads of %s behind the service is warned of a charge, too', async (_what, reason) => {
+  const failed = new Failure(reason, { statusCode: 500 });
+  const end = await paidRequest('OpenAI', () => Promise.reject(failed)).catch((error) => error);
+  const known = { message: sentenceOf(end), statusCode: 500, providerId: 'openai' };
+  const { message, action } = presentGenerationError(known);
+  expect(message).toContain(MAY_HAVE_BEEN_CHARGED);
+  expect(`${message} ${action ?? ''}`).not.toMatch(/try again|retry/i);
+});
 
 test('a limit that lasts for hours ends the order, and says how long', async () => {
   const busy = new Failure('Sorry', { statusCode: 429, retryAfterMs: 119 * MINUTE });

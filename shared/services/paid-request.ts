@@ -1,3 +1,4 @@
+import { cutText } from '../cut-text.ts';
 import { Failure, messageOf } from '../failure.ts';
 import { connectionAdvice, joinSentences } from '../failure-text.ts';
 import { fieldsOf, textOf } from '../fields.ts';
@@ -67,8 +68,8 @@ const PACE_MS = 12_000;
  * itself fails, the request is not repeated, because the work may have been done: the error then
  * says that it may have been charged. It is repeated only when the service refused it for a reason that
  * passes, and named the time to wait, since a refusal costs nothing. It then comes after those that wait
- * already, and waits longer each time. A cancelled order is not sent, and `send` ends its upload. Also runs in
- * the page.
+ * already, and waits longer each time. A cancelled order is not sent, and `send` ends its upload. What is needed
+ * of the answer is read with `requireOrdered`. Also runs in the page.
  */
 export async function paidRequest<Answer>(
   service: string,
@@ -212,6 +213,15 @@ function finalFailure(service: string, error: Failure, isFreeOnError: boolean) {
   });
 }
 
+/**
+ * What an accepted order has to bring: the id of its task, or its results. Nothing can be fetched without that, but
+ * the order was carried out, so the error says that it may have been charged.
+ */
+export function requireOrdered<Ordered>(ordered: Ordered | undefined, missing: string): Ordered {
+  if (ordered) return ordered;
+  throw new Failure(joinSentences(missing, MAY_HAVE_BEEN_CHARGED), { statusCode: 502 });
+}
+
 /** Whether the request never reached the service, so that it can't have cost anything. */
 export function wasUnreachable(error: unknown) {
   const { code = '' } = ((error as Error | undefined)?.cause ?? {}) as { code?: string };
@@ -234,10 +244,14 @@ function connectionFailure(service: string, cause: unknown) {
       );
 }
 
+/** The longest reason that is told. Of a longer error, the warning at its end would be cut off. */
+const LONGEST_REASON = 400;
+
 /** The sentence about a service that failed after it had received the order. */
 function describeFailed(service: string, cause: Failure) {
   const { error } = fieldsOf(cause.providerError);
-  const reason = shortReason(textOf(fieldsOf(error).message) || messageOf(cause));
+  const said = shortReason(textOf(fieldsOf(error).message) || messageOf(cause));
+  const reason = cutText(said, LONGEST_REASON);
   return reason.includes(service) ? reason : `${service} failed: ${reason}`;
 }
 

@@ -2,9 +2,9 @@ import { Failure } from '../../../shared/failure.ts';
 import { fieldsOf } from '../../../shared/fields.ts';
 import { finishedWithoutResult, followTask } from '../../../shared/services/follow-task.ts';
 import {
-  MAY_HAVE_BEEN_CHARGED,
   type OrderWatch,
   paidRequest,
+  requireOrdered,
 } from '../../../shared/services/paid-request.ts';
 import type { ImageAdapterRequest, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import {
@@ -35,19 +35,16 @@ export interface FalResult {
 }
 
 /** Sends the paid request and returns its id. */
-const submit = ({ endpoint, input }: FalModelCall, { ask }: FalConnection, watch: OrderWatch) =>
-  paidRequest(
-    'Fal',
-    async () => {
-      const failure = 'Fal queue submit failed';
-      const id = requestIdOf(await ask(`/${endpoint}`, { body: input, failure }));
-      if (id) return id;
-      throw new Failure(
-        `Fal ${endpoint} accepted the request without returning a request id. ${MAY_HAVE_BEEN_CHARGED}`,
-      );
-    },
-    watch,
-  );
+async function submit(
+  { endpoint, input }: FalModelCall,
+  { ask }: FalConnection,
+  watch: OrderWatch,
+) {
+  const order = { body: input, failure: 'Fal queue submit failed' };
+  const answer = await paidRequest('Fal', () => ask(`/${endpoint}`, order), watch);
+  const missing = `Fal ${endpoint} accepted the request without returning a request id.`;
+  return requireOrdered(requestIdOf(answer), missing);
+}
 
 function requestIdOf(answer: unknown) {
   if (typeof answer === 'string') return answer;

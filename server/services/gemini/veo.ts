@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, filledTextOf } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
-import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
+import { ANSWER_LOST, requireOrdered } from '../../../shared/services/paid-request.ts';
 import { mediaOfTask } from '../providers/task-media.ts';
 import { readTaskStartingWith, sendPaidGoogleRequest } from './google-api.ts';
 import {
@@ -61,13 +61,13 @@ export async function generateVeoVideo(request: VeoRequest) {
       cause: error,
     };
     const said = messageOf(error);
-    const isTold = said.includes(`${reason}`);
+    const isTold = code === ANSWER_LOST || said.includes(`${reason}`);
     throw new Failure(isTold ? said : `Veo generation request failed: ${reason}`, details);
   });
-  const operationName = filledTextOf(submitted.name);
-  if (!operationName) {
-    throw new Failure(`Google Veo did not name the clip that it started. ${MAY_HAVE_BEEN_CHARGED}`);
-  }
+  const operationName = requireOrdered(
+    filledTextOf(submitted.name),
+    'Google Veo did not name the clip that it started.',
+  );
   onStatus?.({
     ...(submitted.done
       ? { phase: 'downloading', label: 'Downloading result', providerState: 'completed' }

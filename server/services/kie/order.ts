@@ -2,8 +2,8 @@ import { Failure } from '../../../shared/failure.ts';
 import type { Fields } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
 import {
-  MAY_HAVE_BEEN_CHARGED,
   paidRequest,
+  requireOrdered,
   uploadInputs,
 } from '../../../shared/services/paid-request.ts';
 import type { ImageAdapterRequest, Order } from '../providers/provider-adapter.ts';
@@ -50,8 +50,8 @@ export async function runKieTask(
     if (answer.code === 200) return answer;
     throw refusalOf(answer, `${api} API error`, 'Failed to create task');
   };
-  const taskId = taskIdOf(await paidRequest('Kie', order, watch));
-  if (!taskId) throw new Failure(`No task ID returned from ${api} API. ${MAY_HAVE_BEEN_CHARGED}`);
+  const answer = await paidRequest('Kie', order, watch);
+  const taskId = requireOrdered(taskIdOf(answer), `No task ID returned from ${api} API.`);
 
   const report = (providerState: string, detail: string) =>
     onStatus?.({

@@ -1,12 +1,12 @@
 import type { FormData } from 'undici';
 import { Failure } from '../../../shared/failure.ts';
-import { lookUp } from '../../../shared/fields.ts';
+import { fieldsOf, listOf, lookUp, textOf } from '../../../shared/fields.ts';
 import { retryAfterOf } from '../../../shared/services/http.ts';
 import { openAiSizeOf } from '../../../shared/services/openai-sizes.ts';
 import {
-  MAY_HAVE_BEEN_CHARGED,
   type OrderWatch,
   paidRequest,
+  requireOrdered,
 } from '../../../shared/services/paid-request.ts';
 import { networkRefusal } from '../../../shared/services/refusals.ts';
 import { withoutTrailingSlashes } from '../../../shared/without-trailing-slashes.ts';
@@ -53,14 +53,11 @@ export async function generateOpenAIImage({
     ? await submit('/images/edits', apiKey, await toForm(fields, imageBase64Array), watch)
     : await submit('/images/generations', apiKey, JSON.stringify(fields), watch);
 
-  const items = Array.isArray(answer.data) ? (answer.data as { b64_json?: string }[]) : [];
-  const images = items.flatMap(({ b64_json }) =>
-    b64_json ? [Buffer.from(b64_json, 'base64')] : [],
-  );
-  const [first] = images;
-  if (first) return count === 1 ? first : images;
-  const reason = `No image data returned from OpenAI ${isEdit ? 'edits' : 'generations'} API`;
-  throw new Failure(`${reason}. ${MAY_HAVE_BEEN_CHARGED}`);
+  const encoded = listOf(fieldsOf(answer).data).map((item) => textOf(fieldsOf(item).b64_json));
+  const images = encoded.filter(Boolean).map((data) => Buffer.from(data, 'base64'));
+  const missing = `No image data returned from OpenAI ${isEdit ? 'edits' : 'generations'} API.`;
+  const first = requireOrdered(images[0], missing);
+  return count === 1 ? first : images;
 }
 
 async function toForm(fields: Record<string, string | number>, images: string[]) {
@@ -90,7 +87,7 @@ const submit = (path: string, apiKey: string, body: FormData | string, watch: Or
         body,
       });
       const { ok, status: statusCode } = response;
-      if (ok) return (await response.json()) as { data?: unknown };
+      if (ok) return response.json();
       const providerError = (await response.json().catch(() => undefined)) as Refusal | undefined;
       const refusal = networkRefusal(statusCode, providerError);
       if (refusal) throw refusal;

@@ -1,7 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
 import { type Fields, listOf, textOf } from '../../../shared/fields.ts';
 import { followTask, taskEnded } from '../../../shared/services/follow-task.ts';
-import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
+import { requireOrdered } from '../../../shared/services/paid-request.ts';
 import { durationFromEnvironment } from '../../utils/duration-from-environment.ts';
 import type {
   Order,
@@ -35,9 +35,8 @@ export async function generateOpenRouterVideo(request: Order<VideoAdapterRequest
     cancelSignal,
     label: 'OpenRouter video generation',
   });
-  const taskId = taskIdOf(order);
-  if (!taskId)
-    throw new Failure(`OpenRouter video generation returned no task id. ${MAY_HAVE_BEEN_CHARGED}`);
+  const missing = 'OpenRouter video generation returned no task id.';
+  const taskId = requireOrdered(taskIdOf(order), missing);
   const task = { providerTaskId: taskId, providerTaskKind: KIND };
   onStatus?.({
     ...task,

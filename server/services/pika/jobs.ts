@@ -3,9 +3,9 @@ import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
 import { finishedWithoutResult, saysNothingIsThere } from '../../../shared/services/follow-task.ts';
 import {
-  MAY_HAVE_BEEN_CHARGED,
   type OrderWatch,
   paidRequest,
+  requireOrdered,
 } from '../../../shared/services/paid-request.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askPika, isPikaAddress, isPikaRefusal, keyHeaders, mapPikaFailure, urlOf } from './api.ts';
@@ -36,10 +36,8 @@ export async function submitPikaJob({ operationPath, input, apiKey, ...watch }: 
     watch,
   );
   if (answer instanceof Failure) throw answer;
-  if (textOf(answer.id)) return answer;
-  throw new Failure(`Pika submit did not return a job id. ${MAY_HAVE_BEEN_CHARGED}`, {
-    statusCode: 502,
-  });
+  requireOrdered(textOf(answer.id), 'Pika submit did not return a job id.');
+  return answer;
 }
 
 export interface PikaJobRecord extends ProviderTaskRecord {

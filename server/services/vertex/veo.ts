@@ -2,7 +2,7 @@ import { Failure } from '../../../shared/failure.ts';
 import { type Fields, fieldsOf, listOf, lookUp, textOf } from '../../../shared/fields.ts';
 import { getVideoReferenceImageLimit } from '../../../shared/providers.ts';
 import { followTask } from '../../../shared/services/follow-task.ts';
-import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
+import { requireOrdered } from '../../../shared/services/paid-request.ts';
 import type {
   Order,
   ProviderStatusEvent,
@@ -43,9 +43,7 @@ export async function followClip(
   { onStatus, signal }: Order<VideoAdapterRequest>,
   read: () => Promise<ProviderTaskRecord>,
 ) {
-  if (!task.providerTaskId) {
-    throw new Failure(`${SERVICE} did not name the clip that it started. ${MAY_HAVE_BEEN_CHARGED}`);
-  }
+  requireOrdered(task.providerTaskId, `${SERVICE} did not name the clip that it started.`);
   onStatus?.({ phase: 'running', label: `Waiting on ${SERVICE}`, ...task });
   const waiting = { service: SERVICE, limitMs: LONGEST_WAIT_MS, pauseMs: POLL_MS, signal };
   const { videoBuffer } = await followTask(read, waiting);

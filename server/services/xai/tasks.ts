@@ -1,4 +1,4 @@
-import { Failure } from '../../../shared/failure.ts';
+import type { Failure } from '../../../shared/failure.ts';
 import { fieldsOf, listOf, textOf } from '../../../shared/fields.ts';
 import {
   finishedWithoutResult,
@@ -6,7 +6,7 @@ import {
   taskEnded,
   tellsRefusedContent,
 } from '../../../shared/services/follow-task.ts';
-import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
+import { requireOrdered } from '../../../shared/services/paid-request.ts';
 import type { GeneratedMedia, ProviderTaskRecord } from '../providers/provider-adapter.ts';
 import { askXai, reasonIn, type XaiAnswer } from './api.ts';
 
@@ -60,15 +60,13 @@ const describeWithheld = (what: string, charge = '') =>
 
 /** The pictures of an answer. Pictures that xAI withholds keep their position. */
 export function picturesIn({ data }: XaiAnswer): GeneratedMedia[] {
-  if (!Array.isArray(data) || data.length === 0) {
-    throw new Failure(`xAI returned no image results. ${MAY_HAVE_BEEN_CHARGED}`);
-  }
-  return data.map((picture: { b64_json?: string; url?: string }) => {
-    const { b64_json, url } = picture;
+  const pictures = listOf(data).map(fieldsOf);
+  requireOrdered(pictures[0], 'xAI returned no image results.');
+  return pictures.map((picture) => {
     if (isWithheld(picture)) return { withheld: describeWithheld('image') };
-    if (b64_json) return { bytes: Buffer.from(b64_json, 'base64'), extension: 'jpg' };
-    if (url) return { url };
-    throw new Failure('xAI returned no image data');
+    const encoded = textOf(picture.b64_json);
+    if (encoded) return { bytes: Buffer.from(encoded, 'base64'), extension: 'jpg' };
+    return { url: requireOrdered(textOf(picture.url), 'xAI returned no image data.') };
   });
 }
 

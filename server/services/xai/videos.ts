@@ -1,6 +1,7 @@
 import { Failure } from '../../../shared/failure.ts';
+import { textOf } from '../../../shared/fields.ts';
 import { followTask } from '../../../shared/services/follow-task.ts';
-import { MAY_HAVE_BEEN_CHARGED } from '../../../shared/services/paid-request.ts';
+import { requireOrdered } from '../../../shared/services/paid-request.ts';
 import type {
   Order,
   ProviderTaskRecord,
@@ -31,7 +32,7 @@ export async function generateXAIVideo(request: XaiVideoRequest) {
     label: 'Submitting to xAI',
     detail: 'Creating Grok Imagine video task',
   });
-  const { request_id: taskId, status } = await askXai(path, {
+  const { request_id, status } = await askXai(path, {
     apiKey,
     body,
     label: 'xAI video create',
@@ -39,9 +40,7 @@ export async function generateXAIVideo(request: XaiVideoRequest) {
     cancelSignal,
     signal: AbortSignal.timeout(ORDER_TIMEOUT_MS),
   });
-  if (typeof taskId !== 'string' || !taskId) {
-    throw new Failure(`xAI video API did not return request_id. ${MAY_HAVE_BEEN_CHARGED}`);
-  }
+  const taskId = requireOrdered(textOf(request_id), 'xAI video API did not return request_id.');
   onStatus?.({
     phase: 'running',
     label: 'Waiting on xAI',
