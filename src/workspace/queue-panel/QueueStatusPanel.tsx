@@ -123,7 +123,7 @@ function QueueHistory({ onClose }: { onClose(): void }) {
       <WaitingElsewhere />
       {waiting > 0 && (
         <footer className={styles.footer}>
-          {held.length > 1 && (
+          {held.length > 0 && (
             <>
               <p id={costId}>{describeCost(canvas.getNodes(held.map(({ nodeId }) => nodeId)))}</p>
               <Button
@@ -132,7 +132,7 @@ function QueueHistory({ onClose }: { onClose(): void }) {
                 aria-describedby={costId}
                 onClick={() => generateNodes(held.map(({ nodeId }) => nodeId))}
               >
-                {`Generate all ${held.length}`}
+                {held.length > 1 ? `Generate all ${held.length}` : 'Generate'}
               </Button>
             </>
           )}
