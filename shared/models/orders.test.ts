@@ -50,6 +50,14 @@ test.each<[Order, string[]]>([
     ['“fal-minimax-h3-max-turbo” takes no references. Use fal-minimax-h3-max.'],
   ],
   [
+    video('morlavex-gemini-omni', {}, Array(7).fill('Image')),
+    ['Video Omni takes at most 6 reference pictures.'],
+  ],
+  [
+    video('morlavex-veo-3.1-fast', {}, Array(7).fill('Image')),
+    ['Video Fast doesn’t take these references.'],
+  ],
+  [
     video('fal-seedance-2-5', { aspectRatio: '1:1' }, ['Video'], 'video-edit'),
     ['Seedance 2.5 takes the aspect ratio from what it starts with.'],
   ],

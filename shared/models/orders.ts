@@ -1,6 +1,13 @@
 import { labelOfResolution } from '../catalog/resolution-labels.ts';
+import { countWithNoun } from '../count.ts';
 import type { ModelSettings, SettingOf } from '../generation-settings.ts';
-import { getImageInputLimit } from '../providers.ts';
+import {
+  getImageInputLimit,
+  getVideoReferenceAudioLimit,
+  getVideoReferenceImageLimit,
+  getVideoReferenceTotalLimit,
+  getVideoReferenceVideoLimit,
+} from '../providers.ts';
 import {
   getImageOptions,
   type ImageOptions,
@@ -18,7 +25,7 @@ import {
   repairVideoSettings,
   type VideoOptions,
 } from './video-choices.ts';
-import type { ResolvedVideoMode } from './video-mode.ts';
+import { classifyInputNodes, type ResolvedVideoMode } from './video-mode.ts';
 
 /**
  * An order for a generation. The window, the backend, the assistant and outside agents all use these
@@ -136,9 +143,29 @@ export function repairSettings(order: Order): ModelSettings | undefined {
 /** The reason why a model can't use these inputs, as the end of a sentence after its name. */
 export function refuseInputs(model: CatalogModel, feed: NodeFeed) {
   const count = feed.inputs.length;
-  if (isVideoModel(model)) return canMakeVideo(model, feed, true) ? undefined : CANNOT[feed.mode];
+  if (isVideoModel(model)) {
+    if (canMakeVideo(model, feed, true)) return undefined;
+    return refuseReferenceCount(model, feed) ?? CANNOT[feed.mode];
+  }
   if (takesInputs(model, count)) return undefined;
   return `doesn’t take ${count === 1 ? 'an input picture' : 'several input pictures'}`;
+}
+
+/** How many references the model takes, if it takes these, but fewer of them. */
+function refuseReferenceCount({ id }: CatalogModel, { mode, inputs }: NodeFeed) {
+  if (mode !== 'reference') return undefined;
+  const { imageInputCount, videoInputCount, audioInputCount } = classifyInputNodes(inputs);
+  const limits = [
+    [imageInputCount, getVideoReferenceImageLimit(id), 'reference picture'],
+    [videoInputCount, getVideoReferenceVideoLimit(id), 'reference clip'],
+    [audioInputCount, getVideoReferenceAudioLimit(id), 'reference sound'],
+    [inputs.length, getVideoReferenceTotalLimit(id) || Number.POSITIVE_INFINITY, 'reference'],
+  ] as const;
+  const exceeded = limits.filter(([count, most]) => count > most);
+  const [first] = exceeded;
+  if (!first || exceeded.some(([, most]) => most === 0)) return undefined;
+  const [, most, what] = first;
+  return `takes at most ${countWithNoun(most, what)}`;
 }
 
 const CANNOT: Record<ResolvedVideoMode, string> = {
