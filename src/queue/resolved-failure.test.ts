@@ -21,4 +21,9 @@ test('a failure for want of an input is over once the input is there', async () 
   await provider.finish(`${again.runId}:a`);
   // The last node still needs the picture of the second, so its failure isn't resolved.
   expect(['a', 'b', 'c'].map(isOver)).toEqual([false, true, false]);
+
+  // The picture that the first one still shows isn't the new one.
+  const renewed = queue.triggerQueue({ targetNodeIds: ['a', 'b'] });
+  await provider.finish(`${renewed.runId}:a`, 'error');
+  expect([node('a').resultUrl, isOver('b')]).toEqual([expect.any(String), false]);
 });

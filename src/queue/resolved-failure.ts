@@ -14,5 +14,8 @@ export function isFailureResolved(
   if (node.errorMessage === MISSING_PROMPT.message) return hasRequiredPrompt(node, nodes);
   if (node.generationErrorDetails?.remedy) return !refuseOrder(node, nodes, activeModelIds);
   const needs = { dependencies: [] };
-  return offersToMakeInputs(node) && findMissingInputs(needs, node, nodes, new Map()).length === 0;
+  // A failed input may show an earlier picture, but the node was to get a new one.
+  const hasFailedInput = node.parentIds.some((id) => nodes.get(id)?.status === 'error');
+  const isMissing = hasFailedInput || findMissingInputs(needs, node, nodes, new Map()).length > 0;
+  return offersToMakeInputs(node) && !isMissing;
 }
