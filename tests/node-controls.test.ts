@@ -417,7 +417,7 @@ test('the smallest card has room for the buttons of what waits and of what is be
   await select('small-waiting');
   await find('node-generate-button').click();
   await card('small-waiting').getByText('Waits for “Harbour”').waitFor();
-  const description = /Your Morlavex account pays/;
+  const description = /Charged to your Morlavex account/;
   await page.getByRole('button', { name: 'Generate “Harbour”', description }).waitFor();
   const buttonsInside = async (id: string) => {
     const loader = card(id).getByTestId('generation-loader');

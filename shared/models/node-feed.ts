@@ -9,6 +9,8 @@ export interface NodeFeed extends VideoSetup {
   ownRatio?: number;
   /** The height of the first clip in pixels, or the width if that is smaller. */
   lines?: number;
+  /** The number of further inputs that are connected, but not sent, since an order has only so many. */
+  unsent?: number;
   /** An input is still empty. */
   isIncomplete?: boolean;
 }

@@ -1,3 +1,5 @@
+import React, { createElement } from 'react';
+import { renderToStaticMarkup } from 'react-dom/server';
 import { beforeAll, expect, test, vi } from 'vitest';
 import { Failure } from '../../shared/failure.ts';
 import { GENERATION_SETTINGS, type SettingOf } from '../../shared/generation-settings.ts';
@@ -23,9 +25,14 @@ import { toImageSizeParameter } from '../generation/image-request.ts';
 import { getActiveModelIds } from '../models/active-models.ts';
 import { writeEnabledModelIds } from '../models/enabled-models.ts';
 import { resetSessionModelMemory } from '../models/model-memory.ts';
+import { describePayers } from '../models/payers.ts';
 import { useProviderStatuses } from '../providers/provider-status.ts';
-import { generateNode, generateNodes, queueNode } from '../queue/index.ts';
+import { generateNode, generateNodes, generationQueue, queueNode } from '../queue/index.ts';
 import { generateSelection } from './actions/generate-selection.ts';
+import { GenerationFailure } from './cards/GenerationFailure.tsx';
+import { NodeNotice } from './controls/NodeNotice.tsx';
+import type { ActionEntry } from './menus/menu-entry.ts';
+import { selectionEntries } from './menus/selection-entries.ts';
 
 /** The strict stand-ins of the services. They need the backend's types, which aren't available here. */
 interface CapturedOrders {
@@ -88,7 +95,15 @@ vi.mock('../backend/browser/managed-generations.ts', () => ({
     throw new Failure(REFUSAL);
   },
 }));
-/** Extracting frames needs a browser. */
+vi.mock('../ui/sounds/ui-cues.ts', async (importOriginal) => ({
+  ...(await importOriginal<object>()),
+  playSuccessCue() {},
+}));
+/** Measuring results needs a browser, and so does extracting frames. */
+vi.mock('../generation/measure-results.ts', () => ({
+  createResultMeasurement: () => () => {},
+  createVideoMeasurement: () => () => {},
+}));
 vi.mock('../generation/video-stills.ts', () => ({
   createVideoStills: () => ({ watch() {}, extractLastVideoFrame: async () => MEDIA.Image }),
 }));
@@ -111,6 +126,8 @@ vi.mock('../workflow/index.ts', () => ({
 const { assistantTools } = await import('../agents/index.ts');
 const { NODE_LIBRARY_ENTRIES } = await import('../workspace/node-library/entries.ts');
 const { placeRecipe } = await import('../workspace/node-library/place-recipe.ts');
+const { QueueHistory } = await import('../workspace/queue-panel/QueueStatusPanel.tsx');
+const { GenerationApprovalCard } = await import('../assistant/chat/GenerationApprovalCard.tsx');
 
 beforeAll(() => {
   for (const level of ['error', 'warn', 'log', 'debug'] as const) {
@@ -423,6 +440,23 @@ test('what has got its result while the menu was open is not generated again', a
   expect(requests.map(({ nodeId }) => nodeId).sort()).toEqual(['ahead', 'failed', 'old']);
 });
 
+test('a card that is refused brings no order for its inputs, however often one presses Generate', async () => {
+  const card = { prompt: 'A fox', imageModel: 'gemini-pro' };
+  await openWith(
+    makeNode('input', 'Image', card),
+    makeNode('refused', 'Image', { ...card, parentIds: ['input'], aspectRatio: '7:1' }),
+    makeNode('last', 'Image', { ...card, parentIds: ['refused'] }),
+    makeNode('other', 'Image', card),
+  );
+  for (let press = 0; press < 3; press += 1) {
+    generateNodes(['refused', 'last', 'other']);
+    await settled();
+  }
+  expect(new Set(requests.map(({ nodeId }) => nodeId))).toEqual(new Set(['other']));
+  expect(canvas.getNode('refused')?.errorMessage).toContain('7:1');
+  expect(canvas.getNode('last')?.errorMessage).toContain('which failed');
+});
+
 test('a card that was put aside is generated with the model that its inputs want by now', async () => {
   const card = { prompt: 'A fox', videoModel: 'gemini-veo-3.1' };
   const photo = { model: 'Upload', isUploadedAsset: true, status: 'success' } as const;
@@ -443,4 +477,250 @@ test('a card that was put aside is generated with the model that its inputs want
   await settled();
   expect(requests).toHaveLength(1);
   expectAsShown(requests[0]!, shown);
+});
+
+/** Makes whatever is ordered. */
+const SERVICE = {
+  async invoke(name: string, request: string) {
+    const resultUrl = `${MEDIA.Image}#${requests.length}`;
+    if (name === 'freeze-frame') {
+      return JSON.stringify({ ok: true, value: { resultUrl, sourceTimeSeconds: 1 } });
+    }
+    if (!isOrder(name)) return JSON.stringify({ ok: true, value: [] });
+    requests.push(JSON.parse(request));
+    return JSON.stringify({ ok: true, value: { status: 'success', resultUrl } });
+  },
+};
+
+const PHOTO = { model: 'Upload', isUploadedAsset: true, status: 'success' } as const;
+const photos = Array.from({ length: 12 }, (_, place) =>
+  makeNode(`photo ${place}`, 'Image', { ...PHOTO, resultUrl: `${MEDIA.Image}#photo${place}` }),
+);
+const film = makeNode('film', 'Video', { ...PHOTO, resultUrl: MEDIA.Video });
+
+/** Creates pictures and clips that are made from photos, from a text and from each other, and a freeze frame. */
+function makeBoard({ pick, chance }: Random) {
+  const make = (id: string, type: 'Image' | 'Video', earlier: readonly string[]) => {
+    const { id: modelId } = pick<{ id: string }>(MODELS[type]);
+    const makesOneFromInputs = type === 'Image' && chance(0.2);
+    const parentIds = [
+      ...earlier.filter(() => chance(0.5)),
+      ...photos.slice(0, pick([0, 0, 0, 1, 2, 5, 12])).map((photo) => photo.id),
+    ];
+    return makeNode(id, type, {
+      title: id,
+      prompt: 'A fox',
+      parentIds,
+      [type === 'Image' ? 'imageModel' : 'videoModel']: makesOneFromInputs
+        ? 'grok-imagine-image-2.0'
+        : modelId,
+      ...(type === 'Image' && { variationCount: pick([1, 2, 4]) }),
+      // No model takes this, so the order is refused unless the panel has put it right.
+      ...(chance(0.3) && { aspectRatio: '7:1' }),
+      ...(chance(0.3) && { status: 'error', errorMessage: 'No credit' }),
+      ...(chance(0.2) && { resultUrl: `${MEDIA.Image}#${id}` }),
+    });
+  };
+  return [
+    ...photos,
+    film,
+    makeNode('text', 'Text', { prompt: 'In the snow' }),
+    makeNode('still', 'Image', {
+      imageModel: 'gpt-image-2',
+      parentIds: ['film'],
+      selectedVideoFrameTime: 1,
+      selectedVideoFrameSourceNodeId: 'film',
+    }),
+    make('a', 'Image', ['text']),
+    make('b', 'Image', ['text', 'a']),
+    make('c', pick(['Image', 'Video']), ['text', 'a', 'b']),
+  ];
+}
+
+const read = (element: React.ReactElement) =>
+  renderToStaticMarkup(element)
+    .replace(/<[^>]*title="([^"]*)"/g, ' $1 <')
+    .replace(/<[^>]*>/g, ' ')
+    .replace(/\s+/g, ' ');
+
+/** What a place says about an order, and how it is given there. */
+interface Told {
+  words: string;
+  /** The number of results, unless the words tell it. */
+  results?: number;
+  /** The nodes that it is about. */
+  meant: readonly string[];
+  press(): unknown;
+}
+
+const PLACES: Record<string, (ids: readonly string[]) => Told | Promise<Told>> = {
+  panel([id = '']) {
+    canvas.select([id]);
+    mendNode(canvas, id, getActiveModelIds());
+    const words = read(createElement(NodeNotice, { id, model: undefined, need: '' }));
+    const { type, variationCount = 1 } = givenOf(id);
+    return {
+      words,
+      results: (type === 'Image' ? variationCount : 1) + namesIn(words),
+      meant: generationQueue.findMeant([id]),
+      press: () => generateNode(id),
+    };
+  },
+  menu(nodeIds) {
+    const entries = selectionEntries({ nodeIds });
+    const entry = entries.find(
+      (one) => one !== 'separator' && 'action' in one && one.action === generateSelection,
+    );
+    const { count = '', details = '' } = entry as ActionEntry;
+    return {
+      words: `${count} ${details}`,
+      results: Number.parseInt(count, 10),
+      meant: generationQueue.findMeant(nodeIds),
+      press: () => generateSelection.run({ nodeIds }),
+    };
+  },
+  queue(ids) {
+    for (const id of ids) queueNode(id);
+    const words = read(createElement(QueueHistory, { onClose() {} }));
+    return {
+      words,
+      results: ids.length + namesIn(words),
+      meant: generationQueue.findMeant(ids),
+      press: () => generateNodes(ids),
+    };
+  },
+  card([id = '']) {
+    const words = read(createElement(GenerationFailure, { id, isOverPicture: false }));
+    return {
+      words,
+      results: 1 + namesIn(words),
+      meant: generationQueue.findMeant([id]),
+      press: () => generateNode(id),
+    };
+  },
+  Morly(nodeIds) {
+    const runId = crypto.randomUUID();
+    const { workflowId = '', openings } = canvas.getState();
+    const call = { toolCallId: 'queue', toolName: 'queueNodes', input: { nodeIds } };
+    const toolCall = { ...call, frontendExecuted: true } as const;
+    const { asked } = assistantTools.reviewCall(toolCall, runId);
+    const concerned = assistantTools.findConcernedNodes(toolCall, runId, asked);
+    const words = read(
+      createElement(GenerationApprovalCard, {
+        card: { toolCall, status: 'approval', order: 0, nodeLabels: new Map(), runId, asked },
+        sharedNodeLabels: new Map(),
+        ...concerned,
+        onApprove() {},
+        onReject() {},
+      }),
+    );
+    const origin = { runId, asked, target: { workflowId, openings } };
+    return {
+      words,
+      meant: concerned.nodes.map(({ id }) => id),
+      press: () => assistantTools.executeToolCall(toolCall, origin),
+    };
+  },
+};
+
+/** How many failed inputs are made first. */
+const namesIn = (words: string) => {
+  const [, first = ''] = /Generate makes (.*?) first\./.exec(words) ?? [];
+  return Number.parseInt(first, 10) || first.split('“').length - 1;
+};
+const accountsIn = (words: string) =>
+  /Charged to (.*?)\./
+    .exec(words)?.[1]
+    ?.split(/,? and |, /)
+    .sort() ?? [];
+
+test.each(Object.entries(PLACES))(
+  'what people read beside Generate is what is ordered: how many results, from which inputs, and who pays (%s)',
+  async (place, look) => {
+    vi.spyOn(React, 'useSyncExternalStore').mockImplementation((_, getSnapshot) => getSnapshot());
+    let made = 0;
+    for (const seed of chooseSeeds('MORLAVEX_RANDOM_ORDERS', 30)) {
+      const random = createRandom(seed);
+      const nodes = makeBoard(random);
+      canvas.open({ ...EMPTY_DOCUMENT, nodes }, { workflowId: crypto.randomUUID(), revision: 1 });
+      // First, the queue of the previous project is saved.
+      await new Promise((done) => setTimeout(done));
+      requests.length = 0;
+      const valid = PROVIDERS.filter(({ id }) => isServed(id) && random.chance(0.9));
+      useProviderStatuses.setState(
+        Object.fromEntries(valid.map(({ id }) => [id, { status: 'valid', keyValues: {} }])),
+        true,
+      );
+      Object.assign(window, { morlavex: SERVICE });
+      const cards = ['still', 'a', 'b', 'c'];
+      for (const id of cards) if (random.chance(0.7)) mendNode(canvas, id, getActiveModelIds());
+      const ids = cards.filter(() => random.chance(0.6)).reverse();
+      if (ids.length === 0) continue;
+      const notices = new Map(
+        cards.map((id) => [
+          id,
+          read(createElement(NodeNotice, { id, model: undefined, need: '' })),
+        ]),
+      );
+      const { words, results = 0, meant, press } = await look(ids);
+      await press();
+      await settled();
+
+      const what = `${seed}: ${words}`;
+      for (const { nodeId, imageBase64 = [] } of requests) {
+        expect(meant, what).toContain(nodeId);
+        const { parentIds, type } = givenOf(String(nodeId));
+        const sent = (imageBase64 as string[]).length;
+        const left = parentIds.filter((id) => id !== 'text').length - sent;
+        if (type !== 'Image' || left === 0) continue;
+        const notice = `Only the first ${sent} inputs go along, ${left} `;
+        expect(notices.get(String(nodeId)), what).toContain(notice);
+      }
+      const pictures = requests.reduce((sum, { variations = 1 }) => sum + Number(variations), 0);
+      const frames = meant.filter((id) => id === 'still').length;
+      const told = Number(/(\d+) (?:results|generation)/.exec(words)?.[1] ?? results);
+      expect(pictures, what).toBeLessThanOrEqual(told);
+      // Of the others, some were refused, and their cards say why.
+      if (!meant.every((id) => givenOf(id).status === 'success')) continue;
+      expect(pictures + frames, what).toBe(told);
+      const models = requests.map(({ imageModel, videoModel }) => String(imageModel ?? videoModel));
+      // The panel names the payer of its own model beside the notice.
+      if (place !== 'panel' || words.includes('Charged to'))
+        expect(accountsIn(words), what).toEqual(accountsIn(describePayers(models)));
+      made += 1;
+    }
+    expect(made).toBeGreaterThan(0);
+  },
+);
+
+test('an agent is told where a picture that it connects decides the shape of the clip', async () => {
+  const models = VIDEO_MODELS.filter(
+    ({ supportsImageToVideo, aspectRatios }) =>
+      supportsImageToVideo && aspectRatios.includes('9:16'),
+  );
+  const upright = { prompt: 'She turns around', aspectRatio: '9:16' };
+  const photo = { ...PHOTO, resultUrl: MEDIA.Image, resultAspectRatio: '16/9' };
+  await openWith(
+    makeNode('photo', 'Image', photo),
+    ...models.map(({ id }) => makeNode(id, 'Video', { ...upright, videoModel: id })),
+  );
+  const keys = PROVIDERS.map(({ id }) => [id, { status: 'valid', keyValues: {} }]);
+  useProviderStatuses.setState(Object.fromEntries(keys), true);
+  const { workflowId = '', openings } = canvas.getState();
+  const connections = models.map(({ id }) => ({
+    source: { nodeId: 'photo' },
+    target: { nodeId: id },
+  }));
+  const { warnings = [] } = await assistantTools.executeToolCall(
+    { toolCallId: 'connect', toolName: 'connectNodes', input: { connections } },
+    { runId: crypto.randomUUID(), target: { workflowId, openings } },
+  );
+  generateNodes(models.map(({ id }) => id));
+  await settled();
+  const wide = requests.filter(({ aspectRatio }) => aspectRatio !== '9:16');
+  const told = warnings.filter(({ message }) => message.includes('takes the aspect ratio from'));
+  expect(wide.length).toBeGreaterThan(0);
+  expect(told.flatMap(({ nodeIds = [] }) => nodeIds).sort()).toEqual(
+    wide.map(({ nodeId }) => nodeId).sort(),
+  );
 });

@@ -17,7 +17,7 @@ export const generateImages: Maker = async (run, workflowId, { generateImage }) 
   const { node, nodes, prompt } = run;
   const generationInputs = getImageInputs(node, nodes);
   const images = generationInputs.flatMap(({ sourceUrl }) => sourceUrl ?? []);
-  const count = countVariations(node, images.length);
+  const count = countVariations(node, nodes);
   const request = { ...buildImageRequest(node, nodes, { prompt, images }), workflowId };
 
   const requestImageGeneration: RequestImageGeneration = async (extra) => {

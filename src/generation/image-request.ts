@@ -2,7 +2,6 @@ import { getModelExtraCapabilities } from '../../shared/catalog/model-capabiliti
 import type { ImageGenerationRequest } from '../../shared/generation-requests.ts';
 import type { OrderField } from '../../shared/generation-settings.ts';
 import { getRequestedModelId } from '../../shared/models/model-settings.ts';
-import { findImageModel } from '../../shared/providers.ts';
 import { openAiSizeOf } from '../../shared/services/openai-sizes.ts';
 import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { getNodeSettings } from '../document/changes/node-order.ts';
@@ -20,10 +19,9 @@ export function toImageSizeParameter(aspectRatio: string | undefined, modelId = 
 }
 
 /** How many pictures one run of the node generates. */
-export function countVariations(node: WorkflowNode, inputCount: number): 1 | 2 | 4 {
-  const editsOneAtATime = findImageModel(node.imageModel)?.id === 'grok-imagine-image-2.0';
-  if (editsOneAtATime && inputCount > 0) return 1;
-  return node.variationCount === 2 || node.variationCount === 4 ? node.variationCount : 1;
+export function countVariations(node: WorkflowNode, nodes: NodeIndex): 1 | 2 | 4 {
+  const { variationCount } = getNodeSettings(node, nodes);
+  return variationCount === 2 || variationCount === 4 ? variationCount : 1;
 }
 
 /** The fields of the image request that are the same for all variations. */

@@ -1,6 +1,5 @@
-import { findCatalogModel, getNodeModelId } from '../../shared/models/model-settings.ts';
+import { findCatalogModel } from '../../shared/models/model-settings.ts';
 import { MORLAVEX_PAYS, MORLAVEX_PROVIDER_ID } from '../../shared/morlavex-managed-models.ts';
-import type { WorkflowNode } from '../../shared/workflow-node.ts';
 import { useProviderStatuses } from '../providers/provider-status.ts';
 import { labelOfProvider } from './provider-labels.ts';
 
@@ -16,10 +15,10 @@ function accountOf(provider: string) {
 export const describePayer = ({ provider }: { provider: string }) =>
   provider === MORLAVEX_PROVIDER_ID ? MORLAVEX_PAYS : `It is charged to ${accountOf(provider)}.`;
 
-/** Who pays for the generation of these nodes. */
-export function describePayers(nodes: readonly WorkflowNode[]) {
-  const accounts = nodes.flatMap((node) => {
-    const model = findCatalogModel(getNodeModelId(node));
+/** Who pays for what these models make. */
+export function describePayers(modelIds: readonly string[]) {
+  const accounts = modelIds.flatMap((id) => {
+    const model = findCatalogModel(id);
     return model ? accountOf(model.provider) : [];
   });
   return accounts.length > 0 ? `Charged to ${list.format(new Set(accounts))}.` : '';

@@ -38,6 +38,7 @@ import {
 import { showNote, showOutcome } from '../ui/alerts.tsx';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved, project } from '../workflow/index.ts';
+import { describeCost, describeFirst } from './describe-cost.ts';
 import { isNodeGenerationBlocked, USE_EXAMPLE_PROMPT } from './generation-gate.ts';
 import { createQueue } from './queue.ts';
 import { isExecuting, type QueueJob } from './queue-job.ts';
@@ -143,16 +144,28 @@ function isBlockedByLesson(nodeIds: readonly string[]) {
   return isBlocked;
 }
 
-/** The nodes with valid settings and inputs. The cards of all others show what is wrong. */
-function withoutRefused(nodeIds: readonly string[]) {
+/** Finds the nodes whose settings or inputs are invalid. Their cards show what is wrong. */
+function refuseNodes(nodeIds: readonly string[]) {
   const index = canvas.getNodeIndex();
   const active = getActiveModelIds();
-  return nodeIds.filter((id) => {
+  const refused = nodeIds.filter((id) => {
     const node = index.get(id);
     const refusal = node && !isNodeAtWork(node) && refuseOrder(node, index, active);
     if (refusal) updateNode(id, explainFailure(refusal.message, refusal));
-    return !refusal;
+    return refusal;
   });
+  return new Set(refused);
+}
+
+/** The nodes with all of their inputs, except for refused ones and what only those are made from. */
+function findNeeded(nodeIds: readonly string[], refused: ReadonlySet<string>) {
+  const needed = new Set(nodeIds);
+  // A Set also visits what is added during the loop.
+  for (const id of needed) {
+    const inputIds = canvas.getNode(id)?.parentIds ?? [];
+    for (const inputId of inputIds) if (!refused.has(inputId)) needed.add(inputId);
+  }
+  return needed;
 }
 
 export const CHANGED_ELSEWHERE =
@@ -174,25 +187,44 @@ export function generateNodes(nodeIds: readonly string[]) {
   look.then(() => isSameAccount() && generate());
 }
 
+/** What one press of Generate on these nodes makes beside them, how many results, and who pays. */
+export function describeRequest(nodeIds: readonly string[]) {
+  const meant = canvas.getNodes(generationQueue.findMeant(nodeIds));
+  const inputs = meant.filter(({ id }) => !nodeIds.includes(id));
+  return [describeFirst(inputs), describeCost(meant, canvas.getNodeIndex())]
+    .filter(Boolean)
+    .join(' ');
+}
+
 /** From so many nodes on, the window can answer between checking and starting them. */
 const MANY = 100;
 
 function requestNodes(given: readonly string[]) {
   if (isBlockedByLesson(given)) return;
-  const nodeIds = withoutRefused(given);
+  // Asked before the cards are marked: a refused node counts as a failed input of the others afterwards, and
+  // its own inputs would be generated for nothing.
+  const meant = generationQueue.findMeant(given);
+  const refused = refuseNodes(meant);
+  const nodeIds = given.filter((id) => !refused.has(id));
+  const needed = findNeeded(nodeIds, refused);
   const { jobs } = generationQueue.store.getState();
   // New cards start like the last one that somebody has put into the queue.
   const added = nodeIds.filter((id) => !isHeld(id, jobs));
   for (const id of added) rememberNodeModelSettings(canvas.getNode(id)!);
-  if (nodeIds.length < MANY) return requestChecked(nodeIds);
+  const request = () =>
+    requestChecked(
+      nodeIds,
+      meant.filter((id) => needed.has(id)),
+    );
+  if (nodeIds.length < MANY) return request();
   const { openings } = canvas.getState();
   setTimeout(() => {
-    if (openings === canvas.getState().openings) requestChecked(nodeIds);
+    if (openings === canvas.getState().openings) request();
   });
 }
 
-function requestChecked(nodeIds: readonly string[]) {
-  if (nodeIds.length === 0 || generationQueue.requestNodes(nodeIds)) return;
+function requestChecked(nodeIds: readonly string[], meant: readonly string[]) {
+  if (nodeIds.length === 0 || generationQueue.requestNodes(nodeIds, meant)) return;
   const { jobs } = generationQueue.store.getState();
   const index = canvas.getNodeIndex();
   const wait = nodeIds.map((id) => describeWait(id, jobs, index)).find(Boolean);

@@ -10,6 +10,7 @@ import type { AgentOrders } from './agent-orders.ts';
 import { type Outcome, refuse } from './outcome.ts';
 import { type OrderDependencies, originOf, type ToolCall } from './plan-order.ts';
 import type { Asking } from './read-operation.ts';
+import { warnOfInputs } from './warn-of-inputs.ts';
 
 export interface PerformerDependencies extends OrderDependencies {
   /** Whether each run of the agent answers one message of the person. Until it generates, that is one undo step. */
@@ -68,13 +69,23 @@ export function createPerformer(
         : { ok: true, queuedNodeIds: [], skippedNodeIds: [] };
     const { nodes } = canvas.getState();
     const appliedNodeControls = collectAppliedNodeControls(nodes, createdNodeIds, operation);
+    const fedIds = new Set([
+      ...appliedNodeControls.map(({ nodeId }) => nodeId),
+      ...appliedOperations.flatMap(({ connections = [] }) =>
+        connections.map(({ targetId }) => targetId),
+      ),
+    ]);
     return {
       ...queued,
       nodes,
       createdNodeIds,
       appliedOperations,
       appliedNodeControls,
-      warnings: [...warnings, ...(queued.warnings ?? [])],
+      warnings: [
+        ...warnings,
+        ...warnOfInputs(fedIds, canvas.getNodeIndex()),
+        ...(queued.warnings ?? []),
+      ],
     };
   }
 

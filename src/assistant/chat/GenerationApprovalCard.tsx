@@ -9,8 +9,7 @@ import type { AgentToolCall } from '../../../shared/agent/run.ts';
 import { countWithNoun } from '../../../shared/count.ts';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { canvas } from '../../document/store.ts';
-import { describePayers } from '../../models/payers.ts';
-import { countGenerations } from '../../queue/queue-plan.ts';
+import { countResults, describeCharge } from '../../queue/describe-cost.ts';
 import { Button } from '../../ui/button.tsx';
 import { ignoreDoubleClick } from '../../ui/ignore-double-click.ts';
 import { useSounds } from '../../ui/sounds/use-sounds.ts';
@@ -56,13 +55,9 @@ export function GenerationApprovalCard({
   const isDeletion = toolCall.toolName === 'deleteNodes';
   const count = isDeletion
     ? countWithNoun(nodes.length, 'node')
-    : countWithNoun(
-        nodes.reduce((sum, node) => sum + countGenerations(node), 0),
-        'generation',
-      );
-  const notes = [readObjection(card.approvalReason), isDeletion ? '' : describePayers(nodes)]
-    .filter(Boolean)
-    .join(' ');
+    : countWithNoun(countResults(nodes, onCanvas), 'generation');
+  const charge = isDeletion ? '' : describeCharge(nodes, onCanvas);
+  const notes = [readObjection(card.approvalReason), charge].filter(Boolean).join(' ');
   const question = isDeletion ? 'Delete node(s)?' : 'Generation needs approval to run';
   // The focus stays in the message field, which comes after the answers.
   const ask = useEffectEvent(() =>

@@ -29,7 +29,7 @@ export function countGenerations({ nodeIds }: ActionContext) {
   const again = nodes.filter(({ resultUrl }) => resultUrl);
   const [index, activeIds] = [canvas.getNodeIndex(), getActiveModelIds()];
   const changed = again.filter((node) => describeChangedInputs(node, index, activeIds));
-  const results = countResults(nodes);
+  const results = countResults(nodes, index);
   const notes = [
     ...(results > nodes.length ? [`${results} results`] : []),
     ...(again.length > 0 ? [`${again.length} again`] : []),
@@ -38,7 +38,8 @@ export function countGenerations({ nodeIds }: ActionContext) {
   return notes.length > 0 ? `${nodes.length} (${notes.join(', ')})` : `${nodes.length}`;
 }
 
-export const describeTheirCost = ({ nodeIds }: ActionContext) => describeCost(findOrders(nodeIds));
+export const describeTheirCost = ({ nodeIds }: ActionContext) =>
+  describeCost(findOrders(nodeIds), canvas.getNodeIndex());
 
 /** Whether the node has got its result since, so that nobody meant to generate it again. */
 function hasNewResult(id: string, since = Number.POSITIVE_INFINITY) {

@@ -1,15 +1,17 @@
-import { findCatalogModel, getNodeModelId } from '../../../shared/models/model-settings.ts';
+import { findCatalogModel } from '../../../shared/models/model-settings.ts';
+import { getNodeOrder } from '../../document/changes/node-order.ts';
 import { indexNodes } from '../../document/node-index.ts';
 import { useNodes } from '../../document/store.ts';
-import { describePayer } from '../../models/payers.ts';
+import { describeRequest } from '../../queue/index.ts';
 
 /**
- * With which model a node is generated and who pays, for buttons outside of its panel, where nothing else
- * tells it.
+ * With which model a node is generated, what else is made, and who pays, for buttons outside of its panel,
+ * where nothing else tells it.
  */
 export const useOrderWords = (id = '') =>
   useNodes((nodes) => {
-    const node = indexNodes(nodes).get(id);
-    const model = node && findCatalogModel(getNodeModelId(node));
-    return model ? `${model.name}. ${describePayer(model)}` : undefined;
+    const index = indexNodes(nodes);
+    const node = index.get(id);
+    const model = node && findCatalogModel(getNodeOrder(node, index)?.modelId);
+    return model ? `${model.name}. ${describeRequest([id])}` : undefined;
   });

@@ -17,7 +17,11 @@ interface ConnectedInput {
  * The inputs of a node, in the order in which they are sent. The cards, the panels and the requests all
  * use this list, so that people see what is generated from.
  */
-export function getConnectedInputs(node: WorkflowNode, nodes: NodeIndex): ConnectedInput[] {
+export const getConnectedInputs = (node: WorkflowNode, nodes: NodeIndex): ConnectedInput[] =>
+  findAllInputs(node, nodes).slice(0, getInputLimit(node));
+
+/** The same, with those beyond the limit, which aren't sent. */
+export function findAllInputs(node: WorkflowNode, nodes: NodeIndex): ConnectedInput[] {
   const inputs = new Map<WorkflowNode, ConnectedInput>();
   // A style that has a picture is generated again from that picture.
   if (node.type === 'Style' && shownPicture(node)) {
@@ -27,7 +31,7 @@ export function getConnectedInputs(node: WorkflowNode, nodes: NodeIndex): Connec
     const source = node.type === 'Video' ? withMedia(parent) : findPicture(parent, nodes);
     if (source && !inputs.has(source)) inputs.set(source, { source, parentId: parent.id });
   }
-  return [...inputs.values()].slice(0, getInputLimit(node));
+  return [...inputs.values()];
 }
 
 const withMedia = (node: WorkflowNode) => (getNodeDisplayUrl(node) ? node : undefined);

@@ -20,7 +20,7 @@ import {
   getResultAspectRatio,
   shownResultIndex,
 } from '../results/shown-picture.ts';
-import { findPicture, getInputLimit } from './connected-inputs.ts';
+import { findAllInputs, findPicture, getInputLimit } from './connected-inputs.ts';
 import { parentsOf } from './connections.ts';
 import { getTrimSource } from './trim-source.ts';
 import { getVideoSetup } from './video-setup.ts';
@@ -55,12 +55,19 @@ export function getNodeFeed(
   const keepsShape = pictures.length > 1 && hasOtherShape(node, pictures[0], ratio, ownRatio);
   return {
     inputs,
+    unsent: findAllInputs(node, nodes).length + awaited.length - inputs.length,
     mode,
     ratio: keepsShape ? ownRatio : ratio,
     ownRatio,
     lines: countLines(inputs, nodes),
     isIncomplete: parents.some((parent) => parent.type !== 'Text' && !getNodeDisplayUrl(parent)),
   };
+}
+
+/** Says that more inputs are connected than any order has. */
+export function describeUnsent({ inputs, unsent = 0 }: NodeFeed) {
+  const others = `${unsent} ${unsent === 1 ? 'doesn’t' : 'don’t'}`;
+  return unsent > 0 && `Only the first ${inputs.length} inputs go along, ${others}.`;
 }
 
 /**

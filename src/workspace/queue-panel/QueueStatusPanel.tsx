@@ -4,9 +4,7 @@ import { useStore } from 'zustand';
 import { clamp } from '../../../shared/clamp.ts';
 import { countWithNoun } from '../../../shared/count.ts';
 import type { WaitingQueue } from '../../../shared/library-documents.ts';
-import { canvas } from '../../document/store.ts';
-import { describeCost } from '../../queue/describe-cost.ts';
-import { generateNodes, generationQueue } from '../../queue/index.ts';
+import { describeRequest, generateNodes, generationQueue } from '../../queue/index.ts';
 import { getProgress, isExecuting, isLive, type QueueJob } from '../../queue/queue-job.ts';
 import { describeWaiting, findWaitingElsewhere } from '../../queue/waiting-elsewhere.ts';
 import { Button } from '../../ui/button.tsx';
@@ -88,7 +86,7 @@ const cancelWaiting = () => {
   }
 };
 
-function QueueHistory({ onClose }: { onClose(): void }) {
+export function QueueHistory({ onClose }: { onClose(): void }) {
   // Updating this list is deferred: after cancelling a thousand jobs it takes a while, and the window
   // must not wait.
   const queue = useDeferredValue(useStore(generationQueue.store));
@@ -125,7 +123,7 @@ function QueueHistory({ onClose }: { onClose(): void }) {
         <footer className={styles.footer}>
           {held.length > 0 && (
             <>
-              <p id={costId}>{describeCost(canvas.getNodes(held.map(({ nodeId }) => nodeId)))}</p>
+              <p id={costId}>{describeRequest(held.map(({ nodeId }) => nodeId))}</p>
               <Button
                 testId="queue-generate-button"
                 look="primary"
