@@ -233,29 +233,18 @@ test('an order that a busy service has refused leaves at once on "Cancel", and n
   expect(await received()).toBe(made + 1);
 });
 
-test('whoever deletes a picture reads that it may be charged, unless its order isn’t at its service', async () => {
+test('whoever deletes a picture that is being made reads that it may be charged', async () => {
   const { window } = running.application;
-  const alert = find('alert').getByText('What is being made may still be charged');
   await openNewCanvas(window);
-  const orderAndDelete = async (fault: object) => {
-    const made = await received();
-    await misbehave(fault);
-    await addCard(window, { x: 600, y: 250, prompt: 'A fox at noon' });
-    await find('node-generate-button').click();
-    await expect.poll(received, PATIENCE).toBe(made + 1);
-    await find('canvas-node').click({ position: { x: 20, y: 20 } });
-    await window.keyboard.press('Delete');
-    await find('canvas-node').waitFor({ state: 'detached' });
-  };
-  await orderAndDelete({ status: 429, retryAfter: 600 });
-  await pause(1500);
-  expect(await alert.count()).toBe(0);
-
-  await orderAndDelete({ delayMs: 600_000 });
-  await alert.waitFor();
+  const made = await received();
+  await misbehave({ delayMs: 600_000 });
+  await addCard(window, { x: 600, y: 250, prompt: 'A fox at noon' });
+  await find('node-generate-button').click();
+  await expect.poll(received, PATIENCE).toBe(made + 1);
+  await find('canvas-node').click({ position: { x: 20, y: 20 } });
+  await window.keyboard.press('Delete');
+  await find('alert').getByText('What is being made may still be charged').waitFor();
   await window.keyboard.press('Control+z');
-  await find('generation-loader').waitFor();
-  await alert.waitFor({ state: 'detached', timeout: 1000 });
   await gateway('faults', { method: 'DELETE' });
   await window.getByRole('img', { name: 'Generated' }).waitFor(PATIENCE);
 });

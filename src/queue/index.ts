@@ -3,7 +3,7 @@ import { useShallow } from 'zustand/react/shallow';
 import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
 import { variationJobId } from '../../shared/variation-jobs.ts';
 import { withinTime } from '../../shared/within-time.ts';
-import { canRunNode, isNodeAtWork, isVideoNode } from '../../shared/workflow-node.ts';
+import { isNodeAtWork, isVideoNode } from '../../shared/workflow-node.ts';
 import {
   cancelGeneration as cancelOrder,
   generateImage,
@@ -43,7 +43,6 @@ import { isNodeGenerationBlocked, USE_EXAMPLE_PROMPT } from './generation-gate.t
 import { createQueue } from './queue.ts';
 import { isExecuting, type QueueJob } from './queue-job.ts';
 import { describeWait, isHeld, type Wait } from './queue-waits.ts';
-import { isOrdered } from './steps/cancel-jobs.ts';
 import { describeWaiting, findWaitingElsewhere } from './waiting-elsewhere.ts';
 
 export { useLiveStatus } from '../generation/live-status.ts';
@@ -285,22 +284,17 @@ export const cancelGeneration = cancelQueueNode;
 const LONGEST_ANSWER_MS = 1000;
 
 /**
- * Stops an order that isn't at its service, so that it is sure to cost nothing. Only the process that sends the
- * order knows that. Returns false if the generation goes on.
+ * Cancels what is sure to cost nothing, because it isn't at its service. Only the process that sends the order
+ * knows that. Returns false if the generation goes on.
  */
-async function withdrawOrder(nodeId: string, variation?: number) {
-  const { workflowId = '' } = canvas.getState();
-  const { generationJobId: orderId = '' } = canvas.getNode(nodeId) ?? {};
-  const jobId = variation === undefined ? orderId : variationJobId(orderId, variation + 1);
-  const asked = withdrawGeneration({ nodeId, workflowId, jobId }).catch(() => undefined);
-  const answer = await withinTime(LONGEST_ANSWER_MS, asked);
-  return answer?.isWithdrawn === true;
-}
-
-/** Cancels what is sure to cost nothing. Returns false if the generation goes on. */
 export async function cancelUnsent(nodeId: string, variation?: number) {
-  if (!canvas.getNode(nodeId)?.generationCancelable) {
-    if (!(await withdrawOrder(nodeId, variation))) return false;
+  const { workflowId = '' } = canvas.getState();
+  const { generationCancelable, generationJobId: orderId = '' } = canvas.getNode(nodeId) ?? {};
+  if (!generationCancelable) {
+    const jobId = variation === undefined ? orderId : variationJobId(orderId, variation + 1);
+    const asked = withdrawGeneration({ nodeId, workflowId, jobId }).catch(() => undefined);
+    const answer = await withinTime(LONGEST_ANSWER_MS, asked);
+    if (!answer?.isWithdrawn) return false;
     // The card may have heard of it already.
     const { status, imageVariations = [] } = canvas.getNode(nodeId) ?? {};
     const slot = variation === undefined ? undefined : imageVariations[variation];
@@ -308,23 +302,6 @@ export async function cancelUnsent(nodeId: string, variation?: number) {
   }
   cancelQueueNode(nodeId, variation);
   return true;
-}
-
-/** Tells somebody who deletes these nodes if they may still cost money. Must be called while they are there. */
-export async function announceDeletedOrders(nodeIds: readonly string[]) {
-  const ordered = canvas.getNodes(nodeIds).filter((node) => canRunNode(node) && isOrdered(node));
-  const isSameAccount = watchAccount();
-  const areWithdrawn = await Promise.all(ordered.map(({ id }) => withdrawOrder(id)));
-  const areBack = () => ordered.some(({ id }) => canvas.getNode(id));
-  if (!areWithdrawn.includes(false) || !isSameAccount() || areBack()) return;
-  const takeBack = showNote(
-    'Deleted. What is being made may still be charged, and will be in the history.',
-  );
-  const unsubscribe = canvas.subscribe(() => {
-    if (!areBack()) return;
-    unsubscribe();
-    takeBack();
-  });
 }
 
 /** The node that shows the job's result: the job's own node, or the stack that contains it. */

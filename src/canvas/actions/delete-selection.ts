@@ -1,6 +1,8 @@
+import { canRunNode } from '../../../shared/workflow-node.ts';
 import { disconnectNodes } from '../../document/changes/connecting.ts';
 import { type Connection, canvas } from '../../document/store.ts';
-import { announceDeletedOrders } from '../../queue/index.ts';
+import { isOrdered } from '../../queue/steps/cancel-jobs.ts';
+import { showNote } from '../../ui/alerts.tsx';
 import { speak } from '../../ui/spoken-news.tsx';
 import type { CanvasAction } from './action.ts';
 
@@ -14,9 +16,11 @@ export const deleteSelection: CanvasAction = {
   run({ nodeIds }) {
     const { selectedConnection } = canvas.getState();
     if (selectedConnection) return removeConnection(selectedConnection);
-    announceDeletedOrders(nodeIds);
+    const goOn = canvas.getNodes(nodeIds).some((node) => canRunNode(node) && isOrdered(node));
     canvas.edit({ kind: 'remove', ids: nodeIds });
-    speak('Deleted');
+    if (goOn) {
+      showNote('Deleted. What is being made may still be charged, and will be in the history.');
+    } else speak('Deleted');
   },
 };
 
