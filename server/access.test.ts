@@ -135,11 +135,8 @@ test.each([
 });
 
 test('the first visit makes a cookie of the key, and everybody else sees a page to sign in', async () => {
-  const admitted = await call(`/a/..//example.com/a?key=${browserKey}&b=c`, {}, withKey);
-  expect([admitted.status, admitted.headers.location]).toEqual([
-    303,
-    `/example.com/a?b=c#key=${browserKey}`,
-  ]);
+  const admitted = await call(`/?key=${browserKey}`, {}, withKey);
+  expect([admitted.status, admitted.headers['cache-control']]).toEqual([200, 'no-store']);
   const [cookie = ''] = admitted.headers['set-cookie'] ?? [];
   expect(cookie).toMatch(new RegExp(`^morlavex-\\d+=${cookieValue}; .*HttpOnly; SameSite=Strict$`));
 

@@ -1,7 +1,7 @@
 import { hash, randomBytes } from 'node:crypto';
 import { join } from 'node:path';
 import type { Request, Response } from 'express';
-import { WINDOW_TOKEN_HEADER } from '../shared/window-token.ts';
+import { STORED_BROWSER_KEY, WINDOW_TOKEN_HEADER } from '../shared/window-token.ts';
 import { isSameToken } from './same-token.ts';
 import { changeSecretJson } from './utils/secret-json.ts';
 
@@ -46,24 +46,38 @@ export function hasBrowserKey(request: Request, key: string) {
 }
 
 /**
- * Moves the key from the address of a browser's first request into a cookie. Returns false if the
- * address has no valid key.
+ * Lets a browser in whose address has the key: it gets the cookie, and a page that stores the key. Returns false
+ * if the address has no valid key.
  */
 export function admitBrowser(request: Request, response: Response, key: string) {
   if (request.method !== 'GET' || !isSameToken(request.query.key, key)) return false;
-  const url = new URL(request.originalUrl, 'http://localhost');
-  url.searchParams.delete('key');
   response.cookie(cookieNameFor(request), cookieFor(key), {
     httpOnly: true,
     sameSite: 'strict',
     maxAge: YEAR_MS,
   });
   response.set({ 'Cache-Control': 'no-store', 'Referrer-Policy': 'no-referrer' });
-  // The page stores the key. Browsers send nothing behind the "#" to a server.
-  const fragment = new URLSearchParams({ key });
-  response.redirect(303, `${url.pathname.replace(/^\/+/, '/')}${url.search}#${fragment}`);
+  response.send(KEY_PAGE);
   return true;
 }
+
+/**
+ * Stores the key from its address, and opens the application without it. The application itself takes no key from
+ * an address, since any other page can lead there.
+ */
+const KEY_PAGE = `<!doctype html>
+<meta name="color-scheme" content="dark" />
+<title>Morlavex</title>
+<script>
+  const address = new URL(location);
+  try {
+    localStorage.setItem('${STORED_BROWSER_KEY}', address.searchParams.get('key'));
+  } finally {
+    address.searchParams.delete('key');
+    location.replace(address);
+  }
+</script>
+`;
 
 /** The answer to all requests from a browser without the key. */
 export const SIGN_IN_PAGE = `<!doctype html>
@@ -82,10 +96,5 @@ export const SIGN_IN_PAGE = `<!doctype html>
     <input name="key" type="password" aria-label="Key" autocomplete="off" required autofocus />
     <button>Open</button>
   </form>
-  <script>
-    // After a click on another page, the browser sends the new cookie only with this page's own request.
-    const [{ type }] = performance.getEntriesByType('navigation');
-    if (location.hash && type !== 'reload') location.reload();
-  </script>
 </html>
 `;

@@ -1,6 +1,5 @@
 import './ui/theme.css';
 import { createRoot } from 'react-dom/client';
-import { browserKey } from './backend/browser/browser-key.ts';
 import { waitForOtherTabs } from './backend/browser/only-page.ts';
 import { finishOrders } from './backend/shell.ts';
 import { applyContentPolicy } from './content-policy.ts';
@@ -15,8 +14,6 @@ import { OtherTabNotice } from './ui/other-tab-notice.tsx';
 import { startEmptyOnce } from './workflow/last-project.ts';
 
 applyContentPolicy();
-// Takes the key out of the address, before anybody copies that.
-if (!window.morlavex) browserKey();
 leaveKeysToComposition();
 keepWordsUnmarked();
 markPictures();

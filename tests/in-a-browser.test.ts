@@ -48,8 +48,18 @@ test('a browser without the key shows nothing of the application until somebody 
   await key.fill('k'.repeat(32));
   await key.press('Enter');
   await page.getByLabel('Password').waitFor();
-  const { search, hash } = new URL(page.url());
-  expect([search, hash]).toEqual(['', '']);
+  expect(new URL(page.url()).search).toBe('');
+  await page.reload();
+  await page.getByLabel('Password').waitFor();
+});
+
+test('no link on another page can take the key away from the browser', async () => {
+  const { page, url } = served;
+  await page.goto('about:blank');
+  await page.goto(`${url}/#key=0`);
+  await openNewCanvas(page);
+  await addCard(page, { prompt: 'A lighthouse' });
+  await page.getByTestId('topbar-save-state').getByText('Saved').waitFor();
 });
 
 test('a managed model draws once, however often the page is loaded anew', async () => {

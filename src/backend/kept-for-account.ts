@@ -1,5 +1,6 @@
 import { create } from 'zustand';
 import { createSteps } from '../../shared/steps.ts';
+import { STORED_BROWSER_KEY } from '../../shared/window-token.ts';
 
 /**
  * What the page keeps belongs to the signed-in account or to the window, whoever uses it. Each store
@@ -34,7 +35,6 @@ export const STORED_ENTRIES: Readonly<Record<string, 'account' | 'account in key
   'morlavex.assistant.done-calls.v1': 'computer',
   'morlavex.assistant.questions.v1': 'computer',
   'morlavex.assistant.stopped-runs.v1': 'computer',
-  'morlavex.browser-key': 'computer',
   'morlavex.image-edit:': 'computer',
   'morlavex.localAccounts.v1': 'computer',
   'morlavex.queue.runtime.v1': 'computer',
@@ -42,6 +42,7 @@ export const STORED_ENTRIES: Readonly<Record<string, 'account' | 'account in key
   'morlavex.start.empty': 'computer',
   'morlavex.verifiedSession.v1': 'computer',
   [OWNER]: 'computer',
+  [STORED_BROWSER_KEY]: 'computer',
 
   // The keys for services are those of the computer.
   apiKeys_encrypted: 'computer',
