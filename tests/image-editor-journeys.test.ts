@@ -143,6 +143,19 @@ test('a photograph keeps its size, and is offered no enlargement that would make
   await save('accept');
   const [flipped] = await pictures();
   expect(await flipped!.metadata()).toMatchObject({ width: 4000, height: 3000 });
+  expect(await running.application.window.getByTestId('alert').count()).toBe(0);
+});
+
+test('a panorama is saved as long as a graphics processor can draw it, and the window tells what it has lost', async () => {
+  await openLake(12_000, 1000);
+  await find('straighten').fill('2');
+  await find('tool-adjustments').click();
+  await find('effect-slider').press('ArrowRight');
+  await save('accept');
+  const { window } = running.application;
+  await window.getByText('Saved with 8192 instead of 12000 pixels.').first().waitFor();
+  const [panorama] = await pictures();
+  expect(await panorama!.metadata()).toMatchObject({ width: 8192, height: 683 });
 });
 
 test('a picture is straightened, cropped, warmed up and named, over the old one and beside it', async () => {

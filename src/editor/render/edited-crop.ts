@@ -9,8 +9,22 @@ import { openPicture, renderPng } from './effects.ts';
 
 /** The longest side of the picture that a service gets. */
 export const MAX_OUTPUT_LONG_SIDE = 1800;
-/** The longest side of a saved picture. A larger one would take too long, and too much memory. */
-export const MAX_SAVED_LONG_SIDE = 6000;
+/** The longest side of a saved photo. A larger one would take too long, and too much memory. */
+const MAX_SAVED_LONG_SIDE = 6000;
+/** A panorama that isn't higher than this may be longer than a photo, since it has no more pixels. */
+const MAX_PANORAMA_HEIGHT = 3200;
+/** The longest side that the graphics processors of ordinary computers can draw. */
+const MAX_DRAWN_SIDE = 8192;
+
+/** The limit for the longer side of a saved picture of this shape. */
+export const longestSavedSide = ({ width, height }: Size) =>
+  clamp(
+    (MAX_PANORAMA_HEIGHT * Math.max(width, height)) / Math.min(width, height),
+    MAX_SAVED_LONG_SIDE,
+    MAX_DRAWN_SIDE,
+  );
+
+type SideLimit = number | typeof longestSavedSide;
 
 interface EditedCrop {
   imageUrl: string;
@@ -19,7 +33,7 @@ interface EditedCrop {
   /** The size at which the whole picture was last shown. Sharpening depends on it. */
   shownSize: Size;
   /** The limit for the output's longer side. Pictures that are larger are scaled down. */
-  longestSide?: number;
+  longestSide?: SideLimit;
 }
 
 /** Renders one crop as a PNG, as it was shown in the editor. */
@@ -94,12 +108,28 @@ function drawLayers(
 export const fullSizeOf = (natural: Size, snapshot: EditSnapshot, crop: CropRegion) =>
   placeCrop(natural, snapshot, crop, Number.POSITIVE_INFINITY).size;
 
+/** Says how a crop has lost pixels, if it is too large to be saved with all of them. */
+export function describeLoss(
+  natural: Size,
+  snapshot: EditSnapshot,
+  crop: CropRegion,
+  longestSide: SideLimit,
+) {
+  const { size, toCanvas } = placeCrop(natural, snapshot, crop, longestSide);
+  const fullSize = fullSizeOf(natural, snapshot, crop);
+  const saved = Math.max(size.width, size.height);
+  const full = Math.max(fullSize.width, fullSize.height);
+  // A straightened picture is enlarged to fill its frame, and may still have all its pixels.
+  const isReduced = saved < full && Math.hypot(toCanvas.a, toCanvas.b) < 1;
+  return isReduced ? `Saved with ${saved} instead of ${full} pixels.` : undefined;
+}
+
 /** The output size of a crop, and the matrix that moves the picture's pixels into it. */
 function placeCrop(
   natural: Size,
   snapshot: EditSnapshot,
   { rect, aspect }: CropRegion,
-  longestSide = MAX_OUTPUT_LONG_SIDE,
+  longestSide: SideLimit = MAX_OUTPUT_LONG_SIDE,
 ) {
   const { rotation, straighten, flipHorizontal, flipVertical } = snapshot;
   const frame = rotatedBounds(natural, rotation);
@@ -123,8 +153,9 @@ function placeCrop(
  * The size of the saved picture. It is never enlarged, and a fixed ratio gives whole multiples of its
  * numbers.
  */
-function outputSize({ width, height }: Size, aspect: string, longestSide: number): Size {
-  const scale = Math.min(1, longestSide / Math.max(width, height));
+function outputSize({ width, height }: Size, aspect: string, longestSide: SideLimit): Size {
+  const limit = typeof longestSide === 'number' ? longestSide : longestSide({ width, height });
+  const scale = Math.min(1, limit / Math.max(width, height));
   const [across, down] = parseFixedAspect(aspect) ?? [0, 0];
   // The small addition keeps a rounding error from costing a whole step.
   const steps = Math.floor(Math.min((width * scale) / across, (height * scale) / down) + 1e-6);
@@ -167,7 +198,8 @@ function neededPart(natural: Size, toCanvas: DOMMatrix, size: Size, shown: Size)
     return [
       start / length,
       (end - start) / length,
-      Math.max(1, Math.round((end - start) * fineness)),
+      // With its margin, the part can be longer than the output.
+      clamp(Math.round((end - start) * fineness), 1, MAX_DRAWN_SIDE),
     ];
   };
   const stepX = isValidSize(shown) ? natural.width / shown.width : 1;

@@ -2,9 +2,10 @@ import { expect, test, vi } from 'vitest';
 import { createEditor } from '../editor-context.tsx';
 import { saveEdits } from './save-edits.ts';
 
-vi.mock(import('../render/edited-crop.ts'), async (load) => ({
-  ...(await load()),
+vi.mock('../render/edited-crop.ts', () => ({
   renderEditedCrop: async () => new Blob(['lake']),
+  longestSavedSide: () => 6000,
+  describeLoss() {},
 }));
 
 test.each([undefined, 'The disk is full.'])(

@@ -1,8 +1,10 @@
 import { messageOf } from '../../../shared/failure.ts';
+import { watchAccount } from '../../backend/kept-for-account.ts';
+import { showNote } from '../../ui/alerts.tsx';
 import { isUpscaled } from '../ai/ai-state.ts';
 import type { Editor } from '../editor-context.tsx';
 import { toDataUrl } from '../model/edit-image.ts';
-import { MAX_SAVED_LONG_SIDE, renderEditedCrop } from '../render/edited-crop.ts';
+import { describeLoss, longestSavedSide, renderEditedCrop } from '../render/edited-crop.ts';
 
 export interface EditedImage {
   /** The address of a PNG for each crop, in order. The addresses work only until the pictures are saved. */
@@ -22,7 +24,7 @@ function outputOf(editor: Editor) {
     imageUrl,
     snapshot,
     shownSize: editor.view.getState().displaySize,
-    longestSide: isUpscaled(editor) ? Number.POSITIVE_INFINITY : MAX_SAVED_LONG_SIDE,
+    longestSide: isUpscaled(editor) ? Number.POSITIVE_INFINITY : longestSavedSide,
   };
 }
 
@@ -42,11 +44,18 @@ export async function saveEdits(
     return setState({ error: 'Overwrite is unavailable when saving multiple crops.' });
   }
   setState({ busyWith: 'saving', error: '' });
+  const isSameAccount = watchAccount();
   let dataUrls: string[] = [];
   try {
     const files = await Promise.all(crops.map((crop) => renderEditedCrop({ ...output, crop })));
     dataUrls = files.map((file) => URL.createObjectURL(file));
     await onSave({ dataUrls, mode, title });
+    const { naturalSize } = getState();
+    const losses = crops.map((crop) =>
+      describeLoss(naturalSize, output.snapshot, crop, output.longestSide),
+    );
+    const loss = losses.find(Boolean);
+    if (loss && isSameAccount()) showNote(loss);
   } catch (error) {
     setState({ error: messageOf(error) || 'Image edit failed.' });
   } finally {
