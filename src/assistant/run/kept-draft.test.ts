@@ -29,4 +29,7 @@ test('only an unsent message is there after a restart, with its media, and only 
   writeDraft('Adas secret', 0);
   expect(restartFor('bob')).toEqual(['']);
   expect(restartFor('ada')).toEqual(['']);
+  writeDraft('A boat', 0);
+  writeDraft('Too long for the storage'.repeat(50_000), 0);
+  expect(restartFor('ada')).toEqual(['']);
 });

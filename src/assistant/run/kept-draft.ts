@@ -4,6 +4,8 @@ import { parseJson } from '../../../shared/parse-json.ts';
 import { detachFromProject, useDraft } from './draft.ts';
 
 const KEY = 'morlavex.assistant.draft.v1';
+/** The browser's storage holds five million characters in total, and orders need room there, too. */
+const LONGEST = 1_000_000;
 
 /**
  * Keeps the unsent message for the next start, and brings back that of the last one. Must be called when the
@@ -38,9 +40,9 @@ function store({ text, attachments }: ReturnType<typeof useDraft.getState>) {
   try {
     // Without room for the new message, an old one must not come back in its place.
     localStorage.removeItem(KEY);
-    if (text || attachments.length > 0) {
-      localStorage.setItem(KEY, JSON.stringify({ text, attachments }));
-    }
+    const draft = JSON.stringify({ text, attachments });
+    const isEmpty = !text && attachments.length === 0;
+    if (!isEmpty && draft.length <= LONGEST) localStorage.setItem(KEY, draft);
   } catch {
     // Without storage, the message ends with the window.
   }
