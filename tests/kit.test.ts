@@ -201,4 +201,6 @@ test('a notice that nobody can have read stays beside the next one, until it is 
   await page.clock.runFor(1000);
   await run(`showAlert('The disk is full')`);
   expect(await told()).toEqual(['The disk is full']);
+  await run(`for (const file of 'ABCDE') showAlert(file + ' has failed')`);
+  expect(await told()).toEqual(['C has failed', 'D has failed', 'E has failed']);
 });

@@ -46,6 +46,8 @@ export async function showOutcome(work: Promise<string | undefined> | Promise<vo
 
 /** Nobody has read a notice after so short a time, so the next one stands below it, not in its place. */
 const UNREAD_MS = 500;
+/** How many notices stand below each other. All of ten failed files would cover the canvas. */
+const MOST = 3;
 
 let shownAt = Number.NEGATIVE_INFINITY;
 
@@ -54,7 +56,8 @@ function show(alert: Alert) {
   const { alerts } = useAlerts.getState();
   const unread = now - shownAt < UNREAD_MS ? alerts : [];
   shownAt = now;
-  useAlerts.setState({ alerts: [...unread.filter(({ text }) => text !== alert.text), alert] });
+  const others = unread.filter(({ text }) => text !== alert.text);
+  useAlerts.setState({ alerts: [...others, alert].slice(-MOST) });
   speak(alert.text);
 }
 
