@@ -119,6 +119,24 @@ test('the list of models stays where it is while one clicks in it', async () => 
   expect(await node('fed-by-2')).toMatchObject({ imageModel: 'fal-gpt-image-2' });
 });
 
+test('an open menu stays where it is, and its panel takes a new place once that is closed', async () => {
+  await select('fed-by-2');
+  await find('node-model-picker').click();
+  const fal = find('model-picker-provider-fal');
+  await fal.hover();
+  const [place, panel] = [await fal.boundingBox(), await find('node-controls').boundingBox()];
+  await patch('fed-by-2', { customWidth: 600 });
+  // Between two menus, too, the pointer is outside the panel for a moment.
+  await page.mouse.move(5, 5);
+  await page.waitForTimeout(300);
+  expect(await fal.boundingBox()).toEqual(place);
+  await press('Escape');
+  await expect
+    .poll(async () => (await find('node-controls').boundingBox())!.x)
+    .toBeGreaterThan(panel!.x + 50);
+  await patch('fed-by-2', { customWidth: undefined });
+});
+
 test('the panel lies inside the window, in a size to be read, at any zoom', async () => {
   await select('fed-by-2');
   for (const zoom of [0.1, 0.5, 1, 2]) {

@@ -102,6 +102,7 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
     const isInPlace = box?.left === settledAt?.left && box?.top === settledAt?.top;
     const wait = use.remainingMs();
     if (!isInPlace) settle();
+    else if (use.isChoosing()) return;
     // Whoever waits for a result with the pointer on a button presses it again without looking.
     else if (box && use.isRestedOn() && !isInTheWay(box)) return;
     else if (wait <= 0) settle({ isSteady: use.isWriting(), glides: true });
@@ -138,8 +139,11 @@ function keepInPlace(element: HTMLElement, { owner, scale, place }: FloatingCont
   };
 }
 
+/** Its menus belong to a control, and move with it. */
+const OPEN_MENU = ':popover-open:not([role="tooltip"])';
+
 /** Watches how a person uses a control, which must not move away from under the pointer. */
-function watchUse(element: HTMLElement, onLeave: () => void) {
+function watchUse(element: HTMLElement, onEnd: () => void) {
   let isPressed = false;
   let isOver = false;
   let isWriting = false;
@@ -158,9 +162,11 @@ function watchUse(element: HTMLElement, onLeave: () => void) {
     isPressed = false;
     isOver = false;
     heldUntil = 0;
-    onLeave();
+    onEnd();
   };
   element.addEventListener('pointerleave', leave, { signal });
+  // This event doesn't bubble.
+  element.addEventListener('toggle', onEnd, { signal, capture: true });
   // While a person types in the control, it may grow at once: nothing in it is being clicked.
   const onWrite = () => {
     isWriting = true;
@@ -169,6 +175,8 @@ function watchUse(element: HTMLElement, onLeave: () => void) {
   element.addEventListener('input', onWrite, { signal });
   return {
     isWriting: () => isWriting,
+    /** Whether a menu is open, until the next letter. Between two menus, the pointer is outside the control. */
+    isChoosing: () => !isWriting && element.querySelector(OPEN_MENU) !== null,
     /** Whether the pointer was moved there last and has stayed. */
     isRestedOn: () => isOver && !isWriting,
     /** How long the control has to stay where it is. */
