@@ -1,7 +1,7 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import type { CanvasChange } from '../../document/document.ts';
-import { getNodeBox } from '../../document/places/node-size.ts';
 import {
+  findNewestInSight,
   placeAfter,
   placeAtPoint,
   placeInputs,
@@ -9,13 +9,7 @@ import {
   placeMadeFrom,
   type Sight,
 } from '../../document/places/place-nodes.ts';
-import {
-  boxHolds,
-  type CanvasPoint,
-  type ScreenPoint,
-  toCanvas,
-  toCanvasBox,
-} from '../../document/places/points.ts';
+import { type ScreenPoint, toCanvas, toCanvasBox } from '../../document/places/points.ts';
 import { canvas } from '../../document/store.ts';
 import { middleOfView, visibleArea } from '../surface/surface-element.ts';
 import { flightTarget } from './fly-to.ts';
@@ -69,24 +63,14 @@ export function whatIsSeen(): Sight {
   };
 }
 
-function middleOf(node: WorkflowNode): CanvasPoint {
-  const { left, top, right, bottom } = getNodeBox(node, canvas.getNodeIndex());
-  return { x: (left + right) / 2, y: (top + bottom) / 2 };
-}
-
-/** The cards that were placed without anybody choosing their place, in that order. Some may be gone by now. */
-const placedIds = new Set<string>();
-
-/** Places nodes where nobody has chosen a place for them: after the last one of that kind while it is in sight. */
+/** Places nodes where nobody has chosen a place for them: after the newest card in sight. */
 export function goOnInSight() {
   const sight = whatIsSeen();
-  const last = canvas.getNodes([...placedIds]).at(-1);
-  const isSeries = last && boxHolds(sight.visible, middleOf(last));
+  const last = findNewestInSight(canvas.getState().nodes, sight);
   return (nodes: readonly WorkflowNode[]) => {
-    for (const { id } of nodes) placedIds.add(id);
     const others = othersThan(nodes);
     const hasPanel = nodes.length === 1 && nodes.every(hasPromptPanel);
-    return isSeries
+    return last
       ? placeAfter(nodes, others, last, sight)
       : placeInSight(nodes, others, { ...sight, panelHeight: hasPanel ? sight.panelHeight : 0 });
   };

@@ -1,14 +1,18 @@
 import { expect, test, vi } from 'vitest';
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { makeNode } from '../../../tests/kit/make-node.ts';
+import { createRandom } from '../../../tests/kit/random.ts';
 import { EMPTY_DOCUMENT } from '../../document/document.ts';
 import { createBlankNode } from '../../document/node-factory.ts';
-import { getNodeBoxes } from '../../document/places/node-size.ts';
+import { getNodeBox, getNodeBoxes } from '../../document/places/node-size.ts';
+import { findNewestInSight, placeNearby } from '../../document/places/place-nodes.ts';
 import { boxesMeet } from '../../document/places/points.ts';
 import { inReadingOrder } from '../../document/places/reading-order.ts';
 import { canvas } from '../../document/store.ts';
 import { applyCanvasTransactionWithPlacement } from '../../document/transactions/placement.ts';
 import { CAPABILITIES } from '../../document/transactions/testing.ts';
+import { NODE_LIBRARY_ENTRIES } from '../../workspace/node-library/entries.ts';
+import { placeRecipe } from '../../workspace/node-library/place-recipe.ts';
 import { addNode } from '../actions/add-node.ts';
 import { inRowsInSight } from '../uploads/arrangements.ts';
 import { inFreeSight, putOnCanvas, whatIsSeen } from './put-on-canvas.ts';
@@ -109,4 +113,49 @@ test('whoever has moved on finds the next card where they look, though the last 
   canvas.edit({ kind: 'viewport', viewport });
   add();
   expect(canvas.getState().viewport).toEqual(viewport);
+});
+
+test('beside the open assistant, a line gets no longer than the window can show', () => {
+  Object.assign(room.measured, { width: 926, height: 700 });
+  canvas.open({ ...EMPTY_DOCUMENT, viewport: { x: 0, y: 0, zoom: 1 } });
+  for (let place = 0; place < 6; place += 1) ways['by the toolbar']!(place, []);
+  const lines = Object.values(Object.groupBy(canvas.getState().nodes, ({ y }) => y));
+  expect(lines.map((line) => line!.length)).toEqual([2, 2, 2]);
+});
+
+test('where people have laid out cards themselves, new ones go on in order, on a line with them or below', () => {
+  for (let seed = 1; seed <= 40; seed += 1) {
+    const { between, pick } = createRandom(seed);
+    Object.assign(
+      room.measured,
+      pick([
+        { width: 1366, height: 700 },
+        { width: 1920, height: 1080 },
+      ]),
+    );
+    const photos: WorkflowNode[] = [];
+    for (let i = 0; i < seed; i += 1) {
+      const [x, y] = [between(0, 4000), between(0, 2500)].map(Math.round);
+      photos.push(...placeNearby([photo(`photo${i}`, x!, y!)], photos));
+    }
+    const { x, y } = pick(photos);
+    const zoom = pick([0.4, 0.7, 1, 2]);
+    const viewport = { x: 500 - x * zoom, y: 300 - y * zoom, zoom };
+    canvas.open({ ...EMPTY_DOCUMENT, nodes: photos, viewport });
+    const heads: WorkflowNode[] = [];
+    for (let place = 0; place < 4; place += 1) {
+      const last = findNewestInSight(canvas.getState().nodes, whatIsSeen())!;
+      if (pick([true, false])) ways['by the toolbar']!(place, []);
+      else placeRecipe(pick(NODE_LIBRARY_ENTRIES));
+      const { nodes } = canvas.getState();
+      const head = nodes.at(-1)!;
+      const [before, box] = [last, head].map((node) => getNodeBox(node, canvas.getNodeIndex()));
+      expect(box!.top === before!.top || box!.top > before!.bottom, `${seed}`).toBe(true);
+      heads.push(head);
+    }
+    expect(inReadingOrder(heads), `${seed}`).toEqual(heads);
+    const boxes = getNodeBoxes(canvas.getState().nodes);
+    const covering = boxes.filter((a) => boxes.some((b) => a !== b && boxesMeet(a, b)));
+    expect(covering, `${seed}`).toEqual([]);
+  }
 });

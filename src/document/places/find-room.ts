@@ -18,14 +18,21 @@ export const EVERYWHERE: Box = {
   bottom: Number.POSITIVE_INFINITY,
 };
 
+export interface RoomWishes {
+  area?: Box | undefined;
+  leastGap?: number;
+  gap?: number;
+}
+
 /**
  * The shortest way that brings a box to a place in this area where it covers none of the others. Undefined if
- * there is none. It stays where it is unless another is nearer beside it than `leastGap`.
+ * there is none. It stays where it is unless another is nearer beside it than `leastGap`. Elsewhere, it keeps the distance
+ * `gap` from all others.
  */
 export function findRoom(
   box: Box,
   taken: readonly Box[],
-  { area = EVERYWHERE, leastGap = 0 }: { area?: Box | undefined; leastGap?: number } = {},
+  { area = EVERYWHERE, leastGap = 0, gap = CARD_GAP }: RoomWishes = {},
 ): Way | undefined {
   const limits = {
     left: area.left - box.left,
@@ -38,7 +45,7 @@ export function findRoom(
   if (isInside && !waysOnto(taken, box, leastGap, NAME_HEIGHT).some((ways) => holds(ways, STAY)))
     return STAY;
 
-  const blocked = waysOnto(taken, box, CARD_GAP, CARD_GAP);
+  const blocked = waysOnto(taken, box, gap, Math.max(gap, NAME_HEIGHT));
   const straight = clamp(0, limits.left, limits.right);
   // The nearest place is above or below, or right beside one of the others.
   const edges = new Set(blocked.flatMap(({ left, right }) => [right, left]));

@@ -71,6 +71,7 @@ test.each([
   ['taken', [at(100, 20)], [0, 0]],
   ['that of another card', [at(0, 0), at(20, 20)], [40, 40]],
   ['all but that of another card', [at(3, -2)], [20, 20]],
+  ['a hole in a row of photos, hardly wider than the card', [at(-435, 0), at(395, 0)], [-17, 0]],
 ])(
   'where somebody points, a card stays under the pointer: a place that is %s',
   (_, others, place) => {
@@ -93,8 +94,7 @@ test.each([
   ['if need be without its panel', [filled(-500, 452), filled(348, 452)], [0, 0]],
   ['or else out of sight', [filled(-500, 1300)], [0, 848]],
 ])('what belongs to no other card goes where it is seen, %s', (_, others, place) => {
-  // Two more cards have room on its right.
-  const middle = { x: 200 + 448, y: 150 };
+  const middle = { x: 200, y: 150 };
   const placed = placeInSight([at(50, 60)], others, { visible, middle, panelHeight: 200 });
   expect(placesOf(placed)).toEqual([place]);
 });
@@ -103,6 +103,12 @@ test.each([
   ['right of the last one', -600, [], [296, 0]],
   ['below the first one, where the next card ends the line', -600, [at(400, 0)], [-600, 348]],
   ['below the first one, where the window ends the line', 0, [], [0, 348]],
+  [
+    'below the tallest of its row, also if that is the next card',
+    -600,
+    [at(300, 0, { resultUrl: '/a', resultAspectRatio: '1/1' })],
+    [-600, 448],
+  ],
   ['right of there, where another card is below', 0, [at(-100, 400)], [348, 348]],
   [
     'past the window, where there is no room below for long',
@@ -110,10 +116,17 @@ test.each([
     [filled(348, 2000, 4000)],
     [896, 0],
   ],
+  ['below the first one in sight', 0, [at(-896, 0), at(-448, 0)], [-448, 348]],
 ])('what belongs together goes on %s', (_, x, others, place) => {
   const series = [at(x, 0), at(x + 448, 0)];
   const placed = placeAfter([at(5, 5)], [...series, ...others], series[1]!, { visible });
   expect(placesOf(placed)).toEqual([place]);
+});
+
+test('after a card in a group, the next one stands right of its frame, on the same line', () => {
+  const group = [at(-600, 0), at(-152, 0)].map((card) => ({ ...card, groupId: 'g' }));
+  const placed = placeAfter([at(5, 5)], group, group[0]!, { visible });
+  expect(placesOf(placed)).toEqual([[321, 0]]);
 });
 
 const made = (x: number, y: number, ...parentIds: string[]) => at(x, y, { parentIds });

@@ -1,21 +1,22 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
-import { CARD_GAP, EVERYWHERE, findRoom } from './find-room.ts';
+import { CARD_GAP, EVERYWHERE, findRoom, type RoomWishes } from './find-room.ts';
 import { frameAround } from './groups.ts';
 import { getNodeBox, getNodesBounds, getRoomBelow, NODE_GAP } from './node-size.ts';
-import { type Box, boxesMeet, type CanvasPoint } from './points.ts';
+import { type Box, boxesMeet, boxHolds, type CanvasPoint } from './points.ts';
 import { areInOneRow } from './reading-order.ts';
 
 /*
  * Where new cards stand:
  *
- * What somebody puts down stays there (`placeAtPoint`). All else goes on in reading order: right of the last card that
- * it belongs to, on its very line. Where the window or the next card ends the line, a new one begins below its first
- * card, or in the nearest room right of there or further down (`placeAfter`, `placeMadeFrom`, `placeInputs`). If that is
- * far away, only the next card ends the line. What belongs to no other card stands near the middle of what is seen
- * (`placeInSight`).
+ * What somebody puts down stays there (`placeAtPoint`). All else goes on in reading order, after the newest card that it
+ * belongs to: the original of a corrected copy, one made from the same card, or else any in sight (`placeAfter`).
  *
- * Several cards keep their arrangement and move together.
+ * It stands right of that card, on its line. Where the window or another card ends the line, a new one begins below its
+ * first card in sight. If that isn't in sight either, the line goes on as long as the window can show all of it.
+ *
+ * The first card in sight stands in the middle (`placeInSight`), what is made from a card beside it or below it
+ * (`placeMadeFrom`), and its inputs on its left (`placeInputs`). Several cards keep their arrangement and move together.
  */
 
 type Nodes = readonly WorkflowNode[];
@@ -27,6 +28,9 @@ export interface Sight {
   /** The height of the panel that opens below the only selected card. */
   panelHeight: number;
 }
+
+/** The space beside a card that somebody puts into a hole between others. Photos stand 15 apart. */
+const GAP_IN_HOLE = 12;
 
 /**
  * The nodes where somebody points. They make way for other cards only as long as they still lie under the
@@ -44,34 +48,61 @@ export function placeAtPoint(nodes: Nodes, others: Nodes, { x, y }: CanvasPoint)
     right: x + width,
     bottom: y + bottom - top,
   };
-  return moveToRoom(nodes, others, { area: reach }) ?? moveOffSamePlace(nodes, others, STEP);
+  return (
+    moveToRoom(nodes, others, { area: reach }) ??
+    moveToRoom(nodes, others, { area: reach, gap: GAP_IN_HOLE }) ??
+    moveOffSamePlace(nodes, others, STEP)
+  );
 }
 
-/** So many cards stand on a line, even if the window is too narrow for them. */
-const LEAST_ON_LINE = 2;
+/** The newest card whose middle is in sight. */
+export const findNewestInSight = (nodes: Nodes, { visible }: Sight) =>
+  nodes.findLast((node) => hasMiddleIn(visible, getNodeBox(node, indexNodes(nodes))));
+
+const hasMiddleIn = (area: Box, { left, top, right, bottom }: Box) =>
+  boxHolds(area, { x: (left + right) / 2, y: (top + bottom) / 2 });
+
+interface LineWishes {
+  visible?: Box | undefined;
+  gap?: number;
+  /** The cards that can stand on the same line. */
+  family?: Nodes;
+}
 
 /** The nodes after the last card that they belong to. */
 export function placeAfter(
   nodes: Nodes,
   others: Nodes,
   last: WorkflowNode,
-  { visible, gap = CARD_GAP }: { visible?: Box | undefined; gap?: number } = {},
+  { visible = EVERYWHERE, gap = CARD_GAP, family = others }: LineWishes = {},
 ): Nodes {
   const index = indexNodes([...others, ...nodes]);
-  const line = [last];
-  for (let card = cardBefore(last, others, index); card; card = cardBefore(card, others, index))
-    line.push(card);
-  const { left, right, bottom } = getTakenBox(line, index);
-  const next = ifFree(moveTo(nodes, { x: right + gap, y: last.y }), others);
-  if (next) {
-    const box = getNodesBounds(next, index);
-    const isInSight = !visible || (box.left >= visible.left && box.right <= visible.right);
-    if (isInSight || line.length < LEAST_ON_LINE) return next;
-  }
-  const newLine = beginLine(nodes, others, { x: left, y: bottom });
-  const isNear = cardsNear(line.at(-1)!, newLine, index).length > 0;
-  return next && !isNear ? next : newLine;
+  const group = family.filter(({ groupId }) => groupId && groupId === last.groupId);
+  const { right } = getTakenBox([last, ...group], index);
+  const lift = findOnLine(nodes).y - getNodesBounds(nodes, index).top;
+  const next = ifFree(moveTo(nodes, { x: right + gap, y: last.y - lift }), others);
+  const nextBox = next && getNodesBounds(next, index);
+  if (nextBox && nextBox.left >= visible.left && nextBox.right <= visible.right) return next;
+
+  const line = findLine(last, family, index);
+  const lineBox = getTakenBox(line, index);
+  const seen = line.filter((card) => hasMiddleIn(visible, getNodeBox(card, index)));
+  const { left } = getNodesBounds(seen.length > 0 ? seen : line, index);
+  const below = moveTo(nodes, { x: left, y: lineBox.bottom + CARD_GAP });
+  const { top } = getTakenBox(below, index);
+  const findBelow = (area: Box) => moveToRoom(below, others, { area: { ...area, top }, leastGap });
+  // The first card in sight may reach out of it.
+  const sight = { ...visible, left: Math.min(left, visible.left) };
+  const belowInSight = seen.length > 0 && findBelow(sight);
+  if (belowInSight) return belowInSight;
+
+  const canShowLine = nextBox && nextBox.right - lineBox.left <= visible.right - visible.left;
+  return canShowLine ? next : (findBelow(EVERYWHERE) ?? below);
 }
+
+/** Which of several nodes stands on the line: the result of a recipe, or else the first. */
+const findOnLine = (nodes: Nodes) =>
+  nodes.findLast(({ parentIds }) => nodes.some(({ id }) => parentIds.includes(id))) ?? nodes[0]!;
 
 /**
  * Nodes that are made from a card. They go on after what was made from it before, or from the card before it in its row.
@@ -91,8 +122,10 @@ export function placeMadeFrom(
   const made = madeFrom(source);
   // In the midst of other cards, the room for what is made from one may be far away.
   const last = cardsNear(source, made, index).at(-1) ?? (beside ? undefined : made.at(-1));
-  if (last) return placeAfter(nodes, others, last, { visible });
-  const before = cardBefore(source, others, index);
+  if (last) return placeAfter(nodes, others, last, { visible, family: made });
+  const before = others.find(
+    (node) => node.parentIds[0] === source.parentIds[0] && isRightBefore(node, source, index),
+  );
   const row = before ? cardsNear(before, madeFrom(before), index) : [];
   const { right, top } = getNodesBounds(row, index);
   const onRow = { x: Math.max(left, right + leastGap), y: top };
@@ -128,15 +161,22 @@ export function stackNodes(nodes: Nodes, { x, y }: CanvasPoint, index: NodeIndex
   });
 }
 
-/** The card of the same source that stands right before this one in its row. */
-function cardBefore(card: WorkflowNode, nodes: Nodes, index: NodeIndex) {
-  const box = getNodeBox(card, index);
-  return nodes.find((node) => {
-    const other = getNodeBox(node, index);
-    const gap = box.left - other.right;
-    const isBefore = gap >= 0 && gap <= NODE_GAP && areInOneRow(other, box);
-    return isBefore && node.parentIds[0] === card.parentIds[0];
-  });
+/** A card with all those of a family that stand on its line. */
+function findLine(card: WorkflowNode, family: Nodes, index: NodeIndex) {
+  const line = new Set([card]);
+  // What is added during the loop is visited, too.
+  for (const one of line)
+    for (const node of family)
+      if (isRightBefore(node, one, index) || isRightBefore(one, node, index)) line.add(node);
+  return [...line];
+}
+
+/** Whether a node stands right before a card in its row. An input of the card may stand higher or lower. */
+function isRightBefore(node: WorkflowNode, card: WorkflowNode, index: NodeIndex) {
+  const [before, box] = [getNodeBox(node, index), getNodeBox(card, index)];
+  const gap = box.left - before.right;
+  const isBeside = gap >= 0 && gap <= NODE_GAP;
+  return isBeside && (areInOneRow(before, box) || card.parentIds.includes(node.id));
 }
 
 /** Somebody has taken a card elsewhere if it stands further than this from those that it belongs to. */
@@ -183,14 +223,9 @@ export function keepPlaces(nodes: Nodes, others: Nodes): Nodes {
   return kept;
 }
 
-/**
- * The nodes in the nearest room to the middle of what is seen, if possible with that for the panel below them. A single
- * card stands so far left of the middle that two more have room beside it.
- */
+/** The nodes in the nearest room to the middle of what is seen, if possible with that for the panel below them. */
 export function placeInSight(nodes: Nodes, others: Nodes, { visible, middle, panelHeight }: Sight) {
-  const { left, right } = getNodesBounds(nodes, indexNodes(others));
-  const way = nodes.length === 1 ? right - left + CARD_GAP : 0;
-  const wished = centreNodesOn(nodes, { x: middle.x - way, y: middle.y });
+  const wished = centreNodesOn(nodes, middle);
   return (
     moveToRoom(wished, others, { area: visible, panelHeight, leastGap }) ??
     moveToRoom(wished, others, { area: visible, leastGap }) ??
@@ -203,7 +238,7 @@ export function placeInSight(nodes: Nodes, others: Nodes, { visible, middle, pan
 function moveToRoom(
   nodes: Nodes,
   others: Nodes,
-  { panelHeight = 0, ...room }: { panelHeight?: number; area?: Box; leastGap?: number },
+  { panelHeight = 0, ...room }: RoomWishes & { panelHeight?: number },
 ): Nodes | undefined {
   const index = indexNodes([...others, ...nodes]);
   const { bottom, ...box } = getTakenBox(nodes, index);

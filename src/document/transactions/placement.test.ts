@@ -60,6 +60,19 @@ test('a column moves as a whole to the next line where its own has no room', () 
   expect(placed).toMatchObject({ A: [0, BELOW], B: [0, 2 * BELOW] });
 });
 
+test('a corrected copy of a clip stands beside its original, or else below it', () => {
+  const clips = ['a', 'b', 'c'].map((id, at) =>
+    makeNode(id, 'Video', { x: at * 485, resultUrl: '/v', calloutCode: `${at + 1}` }),
+  );
+  const correct = (nodeId: string) => {
+    const update = { target: { nodeId }, patch: { prompt: 'slower' }, clientRef: 'Slower' };
+    const updates = [{ type: 'updateNodes', updates: [update] }];
+    return place(clips, updates, { anchorNodeId: 'a' }).Slower;
+  };
+  expect(correct('c')).toEqual([3 * 485, 0]);
+  expect(correct('b')).toEqual([485, Math.round(getNodeBoxes(clips)[1]!.bottom) + 48]);
+});
+
 test('what is connected stands beside its source, or before its target', () => {
   const others = [picture('a', 0, 0), picture('b', 3000, 0)];
   expect(place(others, [create('A'), connect(['a', 'A'])])).toMatchObject({ A: [NEXT, 0] });

@@ -1,9 +1,10 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
-import { applyChanges } from '../document.ts';
+import { applyChanges, type CanvasChange } from '../document.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { CARD_GAP } from '../places/find-room.ts';
 import { getNodeBox, getNodeWidth, getRoomBelow, NODE_GAP } from '../places/node-size.ts';
 import {
+  findNewestInSight,
   placeAfter,
   placeInputs,
   placeInSight,
@@ -18,11 +19,11 @@ import type { TransactionInput } from './transaction-draft.ts';
 import type { CanvasTransactionResult } from './transaction-result.ts';
 
 export interface AgentPlacement {
-  /** The node beside which new nodes are placed. Without it, they go to the middle of the view. */
+  /** The agent's latest node. New ones go on after it, or after a newer one that is in sight. */
   anchorNodeId?: string;
   /** The nodes that may move next to their new connections when the transaction creates none. */
   movableNodeIds?: readonly string[];
-  /** Where the person looks. New nodes go there if there is room. */
+  /** Where the person looks. */
   sight?: Sight;
 }
 
@@ -40,8 +41,10 @@ export function applyCanvasTransactionWithPlacement({
   const createdIds = Object.values(result.createdNodeIds).filter((id) => !known.has(id));
   const connections = result.appliedOperations.flatMap((done) => done.connections ?? []);
   const { nodes } = result.document;
-  const placed =
-    createdIds.length > 0 ? placeCreatedNodes(nodes, createdIds, anchorNodeId, sight) : nodes;
+  const copies = findCopies(result.changes, nodes);
+  const besideOriginals = placeCopies(nodes, copies);
+  const otherIds = createdIds.filter((id) => copies.every(({ copy }) => copy.id !== id));
+  const placed = placeCreatedNodes(besideOriginals, otherIds, anchorNodeId, sight);
   const movableIds = createdIds.length > 0 ? createdIds : movableNodeIds;
   const aligned = alignConnectedNodes(placed, connections, new Set(movableIds), sight?.visible);
 
@@ -58,8 +61,38 @@ export function applyCanvasTransactionWithPlacement({
   };
 }
 
+/** The copies that these changes add, each with its original. */
+function findCopies(changes: readonly CanvasChange[], nodes: readonly WorkflowNode[]) {
+  const index = indexNodes(nodes);
+  const copies = changes.flatMap((change) => (change.kind === 'add-copies' ? change.nodes : []));
+  return copies.flatMap(({ id, calloutCode }) => {
+    const copy = index.get(id);
+    // Until it is added, a copy has the code of its original.
+    const original = calloutCode && nodes.find((node) => node.calloutCode === calloutCode);
+    return copy && original ? { copy, original } : [];
+  });
+}
+
+/** Places copies beside or below their originals: nothing else tells which of several clips was corrected. */
+function placeCopies(nodes: readonly WorkflowNode[], copies: ReturnType<typeof findCopies>) {
+  const index = indexNodes(nodes);
+  const ids = new Set(copies.map(({ copy }) => copy.id));
+  let placed = nodes.filter(({ id }) => !ids.has(id));
+  for (const [original, own] of Map.groupBy(copies, (one) => one.original)) {
+    const column = stackNodes(
+      own.map(({ copy }) => copy),
+      original,
+      index,
+    );
+    const beside = placeAfter(column, placed, original, { gap: NODE_GAP, family: [] });
+    placed = [...placed, ...beside];
+  }
+  const places = indexNodes(placed);
+  return nodes.map((node) => places.get(node.id) ?? node);
+}
+
 /**
- * Places new nodes in a column after the anchor, or else in the middle of the view. Where nobody looks at an empty
+ * Places new nodes in a column after the newest card, or else in the middle of the view. Where nobody looks at an empty
  * canvas, they start at the position that the agent gave.
  */
 export function placeCreatedNodes(
@@ -73,8 +106,10 @@ export function placeCreatedNodes(
   const [first] = created;
   if (!first) return nodes;
   const others = nodes.filter((node) => !created.includes(node));
-  const known = others.find(({ id }) => id === anchorId);
-  const anchor = known ?? (sight ? undefined : others.at(-1));
+  const known = others.findIndex(({ id }) => id === anchorId);
+  // The person may have added cards after the anchor. The new ones go on after these.
+  const newest = sight && findNewestInSight(others.slice(Math.max(0, known)), sight);
+  const anchor = newest ?? others[known] ?? (sight ? undefined : others.at(-1));
   const column = stackNodes(created, first, index);
   // Only a single new node is selected alone, and then has a panel.
   const panelHeight = created.length === 1 && sight ? sight.panelHeight : 0;
