@@ -99,6 +99,12 @@ test.each([
   expect(placesOf(placed)).toEqual([place]);
 });
 
+test('a column that is taller than the view begins at its upper edge', () => {
+  const column = [0, 348, 696, 1044, 1392].map((y) => at(0, y));
+  const sight = { visible, middle: { x: 200, y: 150 }, panelHeight: 0 };
+  expect(placesOf(placeInSight(column, [], sight))[0]).toEqual([0, visible.top]);
+});
+
 test.each([
   ['right of the last one', -600, [], [296, 0]],
   ['below the first one, where the next card ends the line', -600, [at(400, 0)], [-600, 348]],

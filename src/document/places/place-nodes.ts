@@ -225,7 +225,10 @@ export function keepPlaces(nodes: Nodes, others: Nodes): Nodes {
 
 /** The nodes in the nearest room to the middle of what is seen, if possible with that for the panel below them. */
 export function placeInSight(nodes: Nodes, others: Nodes, { visible, middle, panelHeight }: Sight) {
-  const wished = centreNodesOn(nodes, middle);
+  const centred = centreNodesOn(nodes, middle);
+  // What is taller than the view begins at its upper edge.
+  const { top } = getNodesBounds(centred, indexNodes(nodes));
+  const wished = moveBy(centred, 0, Math.max(0, visible.top - top));
   return (
     moveToRoom(wished, others, { area: visible, panelHeight, leastGap }) ??
     moveToRoom(wished, others, { area: visible, leastGap }) ??
