@@ -457,6 +457,21 @@ test('a card that is refused brings no order for its inputs, however often one p
   expect(canvas.getNode('last')?.errorMessage).toContain('which failed');
 });
 
+test('a card that waits for a new picture is not made from the older one when the new one is refused', async () => {
+  const card = { prompt: 'A fox', imageModel: 'gemini-pro', resultUrl: MEDIA.Image } as const;
+  await openWith(
+    makeNode('input', 'Image', card),
+    makeNode('card', 'Image', { ...card, parentIds: ['input'] }),
+  );
+  generateNodes(['input', 'card']);
+  await settled();
+  canvas.edit({ kind: 'patch', id: 'input', patch: { aspectRatio: '7:1' } });
+  generateNode('card');
+  await settled();
+  expect(requests.map(({ nodeId }) => nodeId)).toEqual(['input']);
+  expect(canvas.getNode('input')?.errorMessage).toContain('7:1');
+});
+
 test('a card that was put aside is generated with the model that its inputs want by now', async () => {
   const card = { prompt: 'A fox', videoModel: 'gemini-veo-3.1' };
   const photo = { model: 'Upload', isUploadedAsset: true, status: 'success' } as const;

@@ -3,7 +3,7 @@ import { useShallow } from 'zustand/react/shallow';
 import type { GenerationStatusResponse } from '../../shared/generation-answers.ts';
 import { variationJobId } from '../../shared/variation-jobs.ts';
 import { withinTime } from '../../shared/within-time.ts';
-import { isNodeAtWork, isVideoNode } from '../../shared/workflow-node.ts';
+import { isNodeAtWork, isVideoNode, type WorkflowNode } from '../../shared/workflow-node.ts';
 import {
   cancelGeneration as cancelOrder,
   generateImage,
@@ -14,7 +14,7 @@ import {
 import { watchAccount } from '../backend/kept-for-account.ts';
 import { freezeFrame, saveMedia, trimAudio, trimVideo } from '../backend/media.ts';
 import { queueStorage } from '../backend/queue-storage.ts';
-import { refuseOrder } from '../document/changes/node-order.ts';
+import { type OrderRefusal, refuseOrder } from '../document/changes/node-order.ts';
 import { letQueueAnswer } from '../document/changes/ordered-nodes.ts';
 import { indexNodes } from '../document/node-index.ts';
 import { findNodeOrStack } from '../document/stacks/combined-nodes.ts';
@@ -39,6 +39,7 @@ import { showNote, showOutcome } from '../ui/alerts.tsx';
 import { playSuccessCue } from '../ui/sounds/ui-cues.ts';
 import { ensureWorkflowSaved, project } from '../workflow/index.ts';
 import { describeCost, describeFirst } from './describe-cost.ts';
+import { describeFailedInput, RETRY_MAKES_INPUT } from './failed-inputs.ts';
 import { isNodeGenerationBlocked, USE_EXAMPLE_PROMPT } from './generation-gate.ts';
 import { createQueue } from './queue.ts';
 import { isExecuting, type QueueJob } from './queue-job.ts';
@@ -143,29 +144,26 @@ function isBlockedByLesson(nodeIds: readonly string[]) {
   return isBlocked;
 }
 
-/** Finds the nodes whose settings or inputs are invalid. Their cards show what is wrong. */
-function refuseNodes(nodeIds: readonly string[]) {
+/**
+ * Why nodes can't be generated, by their ids: their settings or inputs are invalid, or a failed input that
+ * comes first can't be generated either.
+ */
+function findRefusals(nodeIds: readonly string[]) {
   const index = canvas.getNodeIndex();
   const active = getActiveModelIds();
-  const refused = nodeIds.filter((id) => {
-    const node = index.get(id);
-    const refusal = node && !isNodeAtWork(node) && refuseOrder(node, index, active);
-    if (refusal) updateNode(id, explainFailure(refusal.message, refusal));
-    return refusal;
-  });
-  return new Set(refused);
+  const refusals = new Map<string, Omit<OrderRefusal, 'remedy'>>();
+  for (const { id } of canvas.getNodes(nodeIds).filter(isAtRest)) {
+    for (const node of canvas.getNodes(generationQueue.findMeant([id])).filter(isAtRest)) {
+      const refusal = refuseOrder(node, index, active);
+      if (!refusal) continue;
+      refusals.set(id, { message: describeFailedInput(node), action: RETRY_MAKES_INPUT });
+      refusals.set(node.id, refusal);
+    }
+  }
+  return refusals;
 }
 
-/** The nodes with all of their inputs, except for refused ones and what only those are made from. */
-function findNeeded(nodeIds: readonly string[], refused: ReadonlySet<string>) {
-  const needed = new Set(nodeIds);
-  // A Set also visits what is added during the loop.
-  for (const id of needed) {
-    const inputIds = canvas.getNode(id)?.parentIds ?? [];
-    for (const inputId of inputIds) if (!refused.has(inputId)) needed.add(inputId);
-  }
-  return needed;
-}
+const isAtRest = (node: WorkflowNode) => !isNodeAtWork(node);
 
 export const CHANGED_ELSEWHERE =
   'This project was changed elsewhere. Choose a version of it before you generate.';
@@ -200,21 +198,17 @@ const MANY = 100;
 
 function requestNodes(given: readonly string[]) {
   if (isBlockedByLesson(given)) return;
-  // Asked before the cards are marked: a refused node counts as a failed input of the others afterwards, and
-  // its own inputs would be generated for nothing.
-  const meant = generationQueue.findMeant(given);
-  const refused = refuseNodes(meant);
-  const nodeIds = given.filter((id) => !refused.has(id));
-  const needed = findNeeded(nodeIds, refused);
+  const refusals = findRefusals(given);
+  const nodeIds = given.filter((id) => !refusals.has(id));
   const { jobs } = generationQueue.store.getState();
   // New cards start like the last one that somebody has put into the queue.
   const added = nodeIds.filter((id) => !isHeld(id, jobs));
   for (const id of added) rememberNodeModelSettings(canvas.getNode(id)!);
-  const request = () =>
-    requestChecked(
-      nodeIds,
-      meant.filter((id) => needed.has(id)),
-    );
+  const request = () => {
+    requestChecked(nodeIds);
+    // Marked any earlier, refused cards would count as failed inputs, and theirs would be made for nothing.
+    for (const [id, refusal] of refusals) updateNode(id, explainFailure(refusal.message, refusal));
+  };
   if (nodeIds.length < MANY) return request();
   const { openings } = canvas.getState();
   setTimeout(() => {
@@ -222,8 +216,8 @@ function requestNodes(given: readonly string[]) {
   });
 }
 
-function requestChecked(nodeIds: readonly string[], meant: readonly string[]) {
-  if (nodeIds.length === 0 || generationQueue.requestNodes(nodeIds, meant)) return;
+function requestChecked(nodeIds: readonly string[]) {
+  if (nodeIds.length === 0 || generationQueue.requestNodes(nodeIds)) return;
   const { jobs } = generationQueue.store.getState();
   const index = canvas.getNodeIndex();
   const wait = nodeIds.map((id) => describeWait(id, jobs, index)).find(Boolean);

@@ -72,13 +72,13 @@ export function createRequests(
     findNodesToStart: (request: QueueRequest) => plan(request).answer.enqueuedNodeIds,
 
     /**
-     * Starts the nodes, inputs first. Their failed inputs are generated again, or only those in `meantIds`.
-     * An imported node is generated only if it is the only one given. Returns false when all of the nodes are
-     * already queued or running.
+     * Starts the nodes, inputs first. Failed inputs are generated again. An imported node is
+     * generated only if it is the only one given. Returns false when all of the nodes are already
+     * queued or running.
      */
-    requestNodes(nodeIds: readonly string[], meantIds: readonly string[] = findMeant(nodeIds)) {
+    requestNodes(nodeIds: readonly string[]) {
       const remakeNodeIds = nodeIds.length === 1 ? nodeIds : [];
-      const meant = new Set(meantIds);
+      const meant = new Set(findMeant(nodeIds));
       // A request either starts the held jobs of one run or adds new jobs, so there may be several.
       const held = queue.store
         .getState()
