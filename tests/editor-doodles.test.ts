@@ -330,6 +330,22 @@ test('a title that was too large for the picture gets its frame back with its si
   );
 });
 
+test('a title keeps the wider frame that somebody has given it when its size changes', async () => {
+  await openEditor();
+  await write([0.1, 0.5], 'Lake');
+  const grip = await find('doodle-selection-resize-bottom-right').boundingBox();
+  if (!grip) throw new Error('The title is not selected');
+  await page.keyboard.down('Shift');
+  await page.mouse.move(grip.x + 10, grip.y + 10);
+  await page.mouse.down();
+  await page.mouse.move(grip.x + 160, grip.y + 10, { steps: 5 });
+  await page.mouse.up();
+  await page.keyboard.up('Shift');
+  const [widened] = (await objects()) as [DoodleText];
+  await press('doodle-text-size-large');
+  expect(await objects()).toMatchObject([{ width: expect.closeTo((widened.width * 40) / 28) }]);
+});
+
 test('whoever writes a text learns how to keep it, and past the edge of the picture how a new line begins', async () => {
   await openEditor();
   const shows = (hint: string) => expect.poll(() => page.getByText(hint).first().isVisible());

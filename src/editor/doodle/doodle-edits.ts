@@ -69,11 +69,17 @@ function restyle(
   const growth = TEXT_SIZE_PX[size] / TEXT_SIZE_PX[text.size];
   const fontSize = text.fontSize * growth;
   const restyled = { ...text, fontSize, size, family, align, autoSize };
-  // The box isn't scaled with the text: at a larger size, the limit below may have cut it off.
-  const isResized = size !== text.size;
-  const isRemeasured = autoSize && (isResized || family !== text.family || !text.autoSize);
-  const width = isRemeasured ? measureAutoTextWidth(restyled, picture) : text.width * growth;
-  const height = isResized ? measureTextHeight(restyled, picture) : text.height;
+  let { width, height } = text;
+  if (size !== text.size) {
+    // The limit below may have cut the box off at a larger size, so it is at least as wide as its words.
+    const words = autoSize ? measureAutoTextWidth(restyled, picture) : 0;
+    width = Math.max(words, width * growth);
+    height = measureTextHeight(restyled, picture);
+  }
+  // Another font makes the text wider or narrower, so its width is measured again.
+  if (autoSize && (family !== text.family || !text.autoSize)) {
+    width = measureAutoTextWidth(restyled, picture);
+  }
   return {
     ...restyled,
     width: Math.min(MAX_RESTYLED_BOX, width),
