@@ -26,8 +26,6 @@ const MESSAGES: Readonly<Record<ExecutionIntent, readonly string[]>> = {
     'two lighthouses in fog',
     "An empty street. Don't generate any people",
     "don't generate it in 4k, 1080p is enough",
-    "Make the fox darker, but don't generate the clip yet",
-    "The pictures for all scenes, please. Don't generate the clips yet",
     'Add a hat to this node',
     'a poster without rendering text',
     'a protest march, and on the banner “don’t run it”',

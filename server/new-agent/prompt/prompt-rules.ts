@@ -27,7 +27,7 @@ export const CONDUCT_RULES = [
 
 export const EXECUTION_RULES: Readonly<Record<ExecutionIntent, string>> = {
   setup_only:
-    'Execution intent: setup only. The user spoke of nodes or declined generation: create or update the nodes, then stop. Do not call queueNodes in this turn.',
+    'Execution intent: setup only. The user spoke of nodes or declined generation: create or update the nodes, then stop. Do not call queueNodes in this turn, except for something else that the same message clearly orders.',
   generate:
     'Execution intent: generate. The user ordered a generation: queue the Image and Video nodes that the message is about and that are ready, with queueNodes in this same turn. Questions, plans and refusals in the message are just that: queue nothing for them.',
   open: 'Execution intent: open. Single words do not settle it, so judge the whole message with the conversation and the canvas. Who asks for a picture, a clip or a new version of one wants to see it: create or update its node and queue it. Who asks a question, thinks aloud, plans, waits, declines, tidies up or changes nodes that are not generated yet gets just that, without queueNodes. When both readings remain, leave the nodes ready and say that they are not generated yet.',
