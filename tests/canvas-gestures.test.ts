@@ -517,9 +517,11 @@ test('a card that is pasted again lies at the pointer, too, and hides none', asy
   ]);
 });
 
-test('whoever pastes a card without its inputs is told, unless these belong to another project', async () => {
+test('whoever pastes a card without its inputs is told, unless it needs none or these belong to another project', async () => {
   const fox = makeNode('fox', 'Image', { resultUrl: '/library/images/fox.png' });
   const scene = makeNode('scene', 'Image', { x: 500, parentIds: ['fox'] });
+  const turned = { ...fox, id: 'turned', parentIds: ['fox'], isUploadedAsset: true };
+  const described = makeNode('described', 'Text', { prompt: 'A fox', parentIds: ['fox'] });
   const pasteCards = (...copied: WorkflowNode[]) =>
     paste('text/html', buildCanvasClipboardHtml(copied, ''));
   const note = page.getByTestId('alert').getByText('Inputs from other cards weren’t copied.');
@@ -528,6 +530,8 @@ test('whoever pastes a card without its inputs is told, unless these belong to a
   await opened.add(fox, scene);
   await pasteCards(fox, scene);
   await expect.poll(async () => (await nodes()).length).toBe(5);
+  await pasteCards(turned, described);
+  await expect.poll(async () => (await nodes()).length).toBe(7);
   expect(await note.count()).toBe(0);
   await pasteCards(scene);
   await note.waitFor();

@@ -1,4 +1,4 @@
-import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { canRunNode, isImportedNode, type WorkflowNode } from '../../../shared/workflow-node.ts';
 import { remapPastedNodes } from '../../document/files/pasted-nodes.ts';
 import { centreNodesOn, placeAtPoint } from '../../document/places/place-nodes.ts';
 import type { CanvasPoint } from '../../document/places/points.ts';
@@ -51,12 +51,15 @@ export async function handleCanvasPaste(
   return true;
 }
 
-/** Whether copied nodes have inputs on this canvas that weren't copied with them. Other projects don't have these. */
+/**
+ * Whether copied nodes would be generated without their inputs, which are on this canvas and weren't copied with
+ * them. Other projects don't have these. Edited pictures and written texts need theirs no more.
+ */
 function leavesInputsBehind(nodes: readonly WorkflowNode[]) {
   const copied = new Set(nodes.map(({ id }) => id));
-  return nodes.some(({ parentIds }) =>
-    parentIds.some((id) => !copied.has(id) && canvas.getNode(id)),
-  );
+  return nodes
+    .filter((node) => canRunNode(node) && !isImportedNode(node))
+    .some(({ parentIds }) => parentIds.some((id) => !copied.has(id) && canvas.getNode(id)));
 }
 
 /** Several copied nodes keep their places to each other. */
