@@ -355,6 +355,9 @@ test('a card that the assistant adds below a row has its panel right below it, n
   const row = [0, 413, 826].map((x) => makeNode(`at ${x}`, 'Image', { x, ...result }));
   const viewport = { x: 60, y: 230, zoom: 1 };
   await openProject(window, running.profile, { title: 'Row', nodes: row, viewport });
+  const view = () =>
+    window.evaluate(`document.querySelector('[data-canvas-world]').style.transform`);
+  const before = await view();
   const node = { clientRef: 'fox', type: 'Image', position: { x: 0, y: 0 }, prompt: 'A fox' };
   await letAssistantCall({ name: 'createNodes', input: { nodes: [node] } });
   const added = window.locator('[data-node-id^="agent-fox"] [data-testid="canvas-node-card"]');
@@ -364,6 +367,12 @@ test('a card that the assistant adds below a row has its panel right below it, n
     return (await find('node-controls').boundingBox())!.y - y - height;
   };
   await expect.poll(gap).toBeCloseTo(12, 0);
+
+  expect(await view()).not.toBe(before);
+  await find('new-agent-send-button').waitFor();
+  await press('Control+z');
+  await added.waitFor({ state: 'detached' });
+  await expect.poll(view).toBe(before);
 });
 
 test('a card that the assistant makes again comes into view, unless somebody has moved that since', async () => {

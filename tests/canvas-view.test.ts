@@ -99,11 +99,15 @@ test('the pictures of a split card are all in sight', async () => {
   const resultUrls = ['/a.png', '/b.png', '/c.png', '/d.png'];
   const picture = { status: 'success', resultUrl: '/a.png', resultAspectRatio: '3/2' } as const;
   await put(makeNode('stack', 'Image', { x: 800, y: 450, ...picture, resultUrls }));
+  const before = await view();
   await card('stack').getByTestId('node-title').click({ button: 'right' });
   await page.getByTestId('context-menu-item-split').click();
   const ids = await selected();
   expect(ids).toHaveLength(4);
   await expect.poll(async () => (await Promise.all(ids.map(isWhole))).every(Boolean)).toBe(true);
+  expect(await view()).not.toEqual(before);
+  await page.keyboard.press('Control+z');
+  await expect.poll(view).toEqual(before);
 });
 
 /** Whether a card and the panel with "Generate" right below it are whole in the window. */
@@ -129,24 +133,36 @@ test('a card that is added close to an edge has both its + in sight', async () =
   }
 });
 
-test('undo of a new card brings back the view from which it was added, unless somebody has moved on', async () => {
-  const add = async () => {
-    await page.mouse.dblclick(WINDOW.width - 200, 300);
+test('undo of new cards brings back the views from which they were added, unless somebody has moved on', async () => {
+  const add = async (x: number, y: number) => {
+    await page.mouse.dblclick(x, y);
     await page.getByTestId('context-menu-item-text').click();
     const [id = ''] = await selected();
     await expect.poll(() => isWhole(id)).toBe(true);
     await page.waitForTimeout(400);
   };
-  const before = await view();
-  await add();
-  const after = await view();
-  expect(after).not.toEqual(before);
-  await page.keyboard.press('Control+z');
-  await expect.poll(view).toEqual(before);
-  await page.keyboard.press('Control+Shift+z');
-  await expect.poll(view).toEqual(after);
+  const views = [await view()];
+  const right = WINDOW.width - 200;
+  for (const [x, y] of [
+    [right, 300],
+    [right, 620],
+    [200, 300],
+  ] as const) {
+    await add(x, y);
+    expect(await view()).not.toEqual(views.at(-1));
+    views.push(await view());
+  }
+  for (const place of [2, 1, 0]) {
+    await page.keyboard.press('Control+z');
+    await expect.poll(view).toEqual(views[place]);
+  }
+  for (const place of [1, 2]) {
+    await page.keyboard.press('Control+Shift+z');
+    await expect.poll(view).toEqual(views[place]);
+  }
 
   await setView({ x: -300, y: 0, zoom: 1 });
+  await page.keyboard.press('Control+z');
   await page.keyboard.press('Control+z');
   await page.waitForTimeout(400);
   expect(await nodes()).toEqual([]);

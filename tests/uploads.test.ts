@@ -95,7 +95,8 @@ test('twenty files of all kinds are chosen at once; what can’t be used says wh
   const { lake0, lake1, clip, sound, broken, letter } = files as Record<string, string>;
   const good = [lake0!, clip!, sound!, lake1!];
   const copies = Array.from({ length: 14 }, (_, index) => copyOf(good[index % 4]!, index));
-  const view = () => window.locator('[data-canvas-world]').getAttribute('style');
+  const view = () =>
+    window.evaluate(`document.querySelector('[data-canvas-world]').style.transform`);
   const before = await view();
   await find('canvas-background').click({ button: 'right', position: { x: 300, y: 200 } });
   await choose('context-menu-item-upload', [broken!, ...good, letter!, ...copies]);
@@ -252,7 +253,8 @@ test('a file that comes later is awaited in its own shape, where it will stand',
 
 test('a picture that is dropped near the lower edge leaves the view where it is, also while it comes', async () => {
   const { window } = running.application;
-  const view = () => window.locator('[data-canvas-world]').getAttribute('style');
+  const view = () =>
+    window.evaluate(`document.querySelector('[data-canvas-world]').style.transform`);
   const before = await view();
   await holdNextFile();
   await drag('drop', [files.lake0!], { y: await window.evaluate('innerHeight * 0.8') });

@@ -7,7 +7,13 @@ import {
 } from '../agents/index.ts';
 import { forgetWithAccount } from '../backend/kept-for-account.ts';
 import { fetchLocalBackend, openLocalBackendEventSource } from '../backend/local-backend.ts';
-import { followFromHere, followNodes, isInSight, revealNodes } from '../canvas/view/focus.ts';
+import {
+  followFromHere,
+  followNodes,
+  isInSight,
+  revealNewNodes,
+  revealNodes,
+} from '../canvas/view/focus.ts';
 import { whatIsSeen } from '../canvas/view/put-on-canvas.ts';
 import { canvas } from '../document/store.ts';
 import { mayHaveAgreed } from '../session/agreement.ts';
@@ -51,7 +57,7 @@ const canvasAccess: CanvasAccess = {
     const result = await assistantTools.executeToolCall(call, origin);
     if (result.ok && PLACING_TOOLS.includes(call.toolName)) showNewNodes(followNodes, placedIds);
     // Changing the prompt of a finished clip makes a copy of it, which is then shown.
-    else if (Object.keys(result.createdNodeIds ?? {}).length > 0) showNewNodes(revealNodes);
+    else if (Object.keys(result.createdNodeIds ?? {}).length > 0) showNewNodes(revealNewNodes);
     else follow(() => showOrderedNodes(canvas.getNodes(result.queuedNodeIds ?? [])));
     return result;
   },

@@ -3,7 +3,7 @@ import { combineNodes, splitNode } from '../../document/changes/stack-changes.ts
 import { shownPicture } from '../../document/results/shown-picture.ts';
 import { getImageStackItems } from '../../document/stacks/image-stacks.ts';
 import { canvas } from '../../document/store.ts';
-import { revealNodes } from '../view/focus.ts';
+import { revealNewNodes, revealNodes } from '../view/focus.ts';
 import type { CanvasAction } from './action.ts';
 import { announceLostInputs } from './announce-lost-inputs.ts';
 
@@ -48,6 +48,6 @@ export const split: CanvasAction = {
     if (!parts) return;
     canvas.edit(parts.changes);
     canvas.select(parts.nodeIds);
-    revealNodes(canvas.getNodes(parts.nodeIds));
+    revealNewNodes(canvas.getNodes(parts.nodeIds));
   },
 };

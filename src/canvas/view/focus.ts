@@ -69,12 +69,13 @@ export function selectAndShowNodes(ids: readonly string[]) {
 export const revealNodes = (nodes: readonly WorkflowNode[], neighbours?: readonly WorkflowNode[]) =>
   flyToShow(nodes, { neighbours });
 
-/** The last flight to new nodes. */
-let arrival: { ids: readonly string[]; from: Viewport; to: Viewport } | undefined;
+/** The flights to new nodes, in their order. */
+const arrivals: { ids: readonly string[]; from: Viewport; to: Viewport }[] = [];
 
-const noteArrival = (nodes: readonly WorkflowNode[], from: Viewport) => {
-  arrival = { ids: nodes.map(({ id }) => id), from, to: flightTarget() };
-};
+function noteArrival(nodes: readonly WorkflowNode[], from: Viewport) {
+  const to = flightTarget();
+  if (to !== from) arrivals.push({ ids: nodes.map(({ id }) => id), from, to });
+}
 
 /** The same for new nodes, with all that people go on with: their controls and the connectors beside them. */
 export function revealNewNodes(
@@ -91,13 +92,13 @@ export function revealNewNodes(
  * redo. Where the view has moved since, it stays.
  */
 export function followUndoneNodes(before: NodeIndex) {
-  if (!arrival) return;
-  const { ids, from, to } = arrival;
-  const [wasThere, isThere] = [before, canvas.getNodeIndex()].map((nodes) =>
-    ids.some((id) => nodes.has(id)),
-  );
-  const [here, there] = isThere ? [from, to] : [to, from];
-  if (wasThere !== isThere && here !== there && flightTarget() === here) flyTo(there);
+  const now = canvas.getNodeIndex();
+  const areIn = (nodes: NodeIndex, ids: readonly string[]) => ids.every((id) => nodes.has(id));
+  const undone = arrivals.filter(({ ids }) => areIn(before, ids) !== areIn(now, ids));
+  const [first, last] = [undone[0], undone.at(-1)];
+  if (!first || !last) return;
+  const [here, there] = areIn(now, last.ids) ? [first.from, last.to] : [last.to, first.from];
+  if (flightTarget() === here) flyTo(there);
 }
 
 function flyToShow(nodes: readonly WorkflowNode[], wishes: Wishes) {
@@ -172,13 +173,17 @@ export function revealControl(control: Element) {
 export function keepInSight() {
   const before = flightTarget();
   let now = before;
+  let noted = before;
   return (nodes: readonly WorkflowNode[]) => {
     const viewport = flightTarget();
     if (viewport !== now) return;
     now = viewThatShows(nodes, before, { needs: 'all' });
     if (now !== viewport) flyTo(now);
     // Undo can remove them only once they are there.
-    if (nodes.some(({ id }) => canvas.getNode(id))) noteArrival(nodes, before);
+    const there = canvas.getNodes(nodes.map(({ id }) => id));
+    if (there.length === 0) return;
+    noteArrival(there, noted);
+    noted = now;
   };
 }
 
@@ -195,6 +200,7 @@ export function followNodes(nodes: readonly WorkflowNode[]) {
   const wishes = { needs: 'controls', hasRoomForResults: nodes.length > 1 } as const;
   showing = { before, now: viewThatShows(nodes, before, wishes) };
   if (showing.now !== viewport) flyTo(showing.now);
+  noteArrival(nodes, viewport);
 }
 
 interface Wishes {
