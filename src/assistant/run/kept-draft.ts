@@ -1,7 +1,5 @@
-import type { AgentRunAttachment } from '../../../shared/agent/run.ts';
-import { fieldsOf, listOf, stringOf } from '../../../shared/fields.ts';
-import { parseJson } from '../../../shared/parse-json.ts';
-import { detachFromProject, useDraft } from './draft.ts';
+import { readStored } from '../../backend/read-stored.ts';
+import { detachFromProject, EMPTY_DRAFT, useDraft } from './draft.ts';
 
 const KEY = 'morlavex.assistant.draft.v1';
 /** The browser's storage holds five million characters in total, and orders need room there, too. */
@@ -20,29 +18,18 @@ export function keepDraft() {
 }
 
 function restore() {
-  const stored = fieldsOf(parseJson(read()));
-  const text = stringOf(stored.text) ?? '';
-  const attachments = listOf<AgentRunAttachment>(stored.attachments);
+  const { text, attachments } = readStored<typeof EMPTY_DRAFT>(KEY) ?? EMPTY_DRAFT;
   useDraft.setState({ text, cursorIndex: text.length, attachments });
   // Another project may be open now.
   detachFromProject();
 }
 
-function read() {
-  try {
-    return localStorage.getItem(KEY);
-  } catch {
-    return null;
-  }
-}
-
-function store({ text, attachments }: ReturnType<typeof useDraft.getState>) {
+function store({ text, attachments }: typeof EMPTY_DRAFT) {
   try {
     // Without room for the new message, an old one must not come back in its place.
     localStorage.removeItem(KEY);
     const draft = JSON.stringify({ text, attachments });
-    const isEmpty = !text && attachments.length === 0;
-    if (!isEmpty && draft.length <= LONGEST) localStorage.setItem(KEY, draft);
+    if (draft.length <= LONGEST) localStorage.setItem(KEY, draft);
   } catch {
     // Without storage, the message ends with the window.
   }
