@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { PROVIDERS } from './catalog/provider-definitions.ts';
 import { presentGenerationError, summarizeGenerationError } from './generation-error.ts';
+import { MAY_HAVE_BEEN_CHARGED } from './services/charge-warning.ts';
 
 test.each([
   {
@@ -145,6 +146,20 @@ test.each([
     what: 'a sentence that says what to do already',
     given: { message: 'Too big. Try again with less.', code: 'rate_limited' },
     shown: { message: 'Too big. Try again with less.', action: undefined },
+  },
+  {
+    what: 'a failure that may have been charged, without advice to try again',
+    given: {
+      message: `Fal failed: It broke. Try again later. ${MAY_HAVE_BEEN_CHARGED}`,
+      providerId: 'fal',
+      statusCode: 500,
+      providerError: { message: 'It broke. Try again later.' },
+    },
+    shown: {
+      message: `Fal failed: It broke. ${MAY_HAVE_BEEN_CHARGED}`,
+      action: undefined,
+      providerMessage: undefined,
+    },
   },
   {
     what: 'an account that has to be connected again',

@@ -94,7 +94,8 @@ export function presentGenerationError(source: GenerationErrorSource): Presented
   // Whatever has replaced the words of the error, its warning stays.
   const message = failure.isUncertain ? joinSentences(words, MAY_HAVE_BEEN_CHARGED) : words;
   const action = tellsWhatHelps(message, failure) ? undefined : findAction(failure);
-  const isSaid = providerMessage && message.toLowerCase().includes(providerMessage.toLowerCase());
+  const reason = providerMessage?.replace(vainAdvice, '').toLowerCase();
+  const isSaid = reason && message.toLowerCase().includes(reason);
   return {
     message,
     badge: summarizeGenerationError(message, providerId),
