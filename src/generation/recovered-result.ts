@@ -92,21 +92,23 @@ export function recoverGeneration(
     case 'success': {
       if (awaitedJobId === undefined) return mergeRecoveredResult(node, answer, since);
       const patch = mergeRecoveredResult(node, answer, 0);
-      return { ...patch, ...showFirstPicture({ ...node, ...patch }, answer) };
+      return { ...patch, ...showOrdered({ ...node, ...patch }, answer) };
     }
   }
 }
 
 /**
- * Shows the first picture of the order that a card has waited for. It may have arrived before others of that order,
+ * Shows a picture of the order that a card has waited for, unless it does already. All of them may have arrived
  * while the card still showed an earlier one.
  */
-function showFirstPicture(node: WorkflowNode, answer: GenerationStatusResponse): NodePatch {
+function showOrdered(node: WorkflowNode, answer: GenerationStatusResponse): NodePatch {
   if (node.type === 'Video') return {};
-  const keys = resultUrlsOf(node).map(mediaUrlKey);
-  const places = urlsIn(answer).map((url) => keys.indexOf(mediaUrlKey(url)));
-  const carouselIndex = places.find((place) => place >= 0);
-  return carouselIndex === undefined ? {} : { carouselIndex };
+  const ordered = new Set(urlsIn(answer).map(mediaUrlKey));
+  const isOrdered = (url = '') => ordered.has(mediaUrlKey(url));
+  const results = resultUrlsOf(node);
+  const first = results.findIndex((url) => isOrdered(url));
+  const isShown = isOrdered(results[node.carouselIndex ?? 0]);
+  return first < 0 || isShown ? {} : { carouselIndex: first };
 }
 
 const urlsIn = ({ resultUrl, resultUrls = [] }: GenerationStatusResponse) =>

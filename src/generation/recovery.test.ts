@@ -17,18 +17,21 @@ test('a variation whose answer was lost is waited for, and joins the other one',
   expect(keys(node()?.resultUrls)).toEqual(['/2.png', '/1.png']);
 });
 
-test('pictures that had come before the window closed are shown when the others are lost', async () => {
+test.each([
+  { shown: 0, what: 'an earlier one', next: 1 },
+  { shown: 2, what: 'one that was chosen among them', next: 2 },
+])('a card whose other pictures are lost shows a new one after $what', async ({ shown, next }) => {
   const { recovery, node, backendSays } = openWindow({
     status: 'success',
     generationJobId: 'job',
     resultUrl: '/old.png',
-    resultUrls: ['/old.png', '/2.png', '/1.png'],
-    carouselIndex: 0,
+    resultUrls: ['/old.png', '/1.png', '/2.png'],
+    carouselIndex: shown,
   });
   const resultUrls = ['/1.png', '/2.png'];
   backendSays({ status: 'success', resultUrls, missingResults: 'Morlavex was closed.' });
   await recovery.resume();
-  expect(node()).toMatchObject({ carouselIndex: 2, errorMessage: 'Some pictures are missing' });
+  expect(node()).toMatchObject({ carouselIndex: next, errorMessage: 'Some pictures are missing' });
 });
 
 test('an order that never got through says so', async () => {
