@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import sharp from 'sharp';
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { RequestName } from '../../shared/contracts/index.ts';
+import { systemFailure } from '../../shared/failure-text.ts';
 import { type Handlers, type Payload, validateIpcPayload } from '../../shared/ipc-contracts.ts';
 import { createMediaSources } from '../services/library/media-source.ts';
 import { temporaryFolder } from '../testing/temporary-folder.ts';
@@ -17,7 +18,10 @@ beforeEach(() => {
   settings = temporaryFolder('settings');
 });
 
-function desktop(platform: NodeJS.Platform = 'linux') {
+function desktop(
+  platform: NodeJS.Platform = 'linux',
+  mediaSources = createMediaSources(join(root, 'library')),
+) {
   let copied: ClipboardContent = {};
   const shell = {
     showOpenDialog: vi.fn(),
@@ -34,7 +38,7 @@ function desktop(platform: NodeJS.Platform = 'linux') {
   };
   const handlers: Partial<Handlers> = createDesktopHandlers({
     shell,
-    mediaSources: createMediaSources(join(root, 'library')),
+    mediaSources,
     saveFolder: createSaveFolder(join(settings, 'save-folder.json')),
     platform,
   });
@@ -110,6 +114,17 @@ test('saves all files beside each other, also those after one that is missing', 
     ask('save-all-media-to-device', { items: [item(text('3')), item('data:'), item(text('4'))] }),
   ).rejects.toThrow('2 of 3 files are saved. Invalid data URL.');
   expect(readdirSync(root)).toEqual(['a.txt', 'a_2.txt', 'a_3.txt', 'a_4.txt']);
+});
+
+test('tries no further file once the disk is full', async () => {
+  const saveSource = vi.fn().mockRejectedValue(systemFailure('ENOSPC'));
+  const { ask, shell } = desktop('linux', { saveSource, readSourceBuffer: vi.fn() });
+  shell.showOpenDialog.mockResolvedValue({ canceled: false, filePaths: [root] });
+  const items = ['1', '2'].map((name) => ({ sourceUrl: text(name), defaultFilename: name }));
+  await expect(ask('save-all-media-to-device', { items })).rejects.toThrow(
+    '0 of 2 files are saved. The disk is full.',
+  );
+  expect(saveSource).toHaveBeenCalledOnce();
 });
 
 test.each(['png', 'jpeg', 'webp', 'gif', 'avif', 'tiff'] as const)(

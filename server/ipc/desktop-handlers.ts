@@ -65,17 +65,18 @@ export function createDesktopHandlers({
       if (canceled || !directory) return { success: false, canceled: true };
       saveFolder.remember(directory);
       const savedFiles: string[] = [];
-      const failures: unknown[] = [];
+      let cause: unknown;
       for (const { sourceUrl, defaultFilename } of items) {
         const findName = () => getUniqueTargetPath(directory, defaultFilename);
         try {
           savedFiles.push(await mediaSources.saveSource(sourceUrl, directory, findName));
         } catch (error) {
-          failures.push(error);
+          cause = error;
+          // Each further file would first fill the room that is left, which takes minutes on a slow disk.
+          if ((error as Failure).code === 'ENOSPC') break;
         }
       }
-      const [cause] = failures;
-      if (failures.length === 0) return { success: true, directory, savedFiles };
+      if (!cause) return { success: true, directory, savedFiles };
       const verb = savedFiles.length === 1 ? 'is' : 'are';
       const message = `${savedFiles.length} of ${items.length} files ${verb} saved.`;
       throw new Failure(`${message} ${sentenceOf(cause)}`, { cause });
