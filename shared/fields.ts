@@ -51,3 +51,11 @@ export const numberOf = (value: unknown) =>
 
 export const withoutUndefined = <Given extends object>(fields: Given) =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Given;
+
+/** JSON with sorted keys, so that equal contents give equal texts. */
+export const canonicalJson = (value: unknown) =>
+  JSON.stringify(value, (_key, part) =>
+    isObject(part)
+      ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : part,
+  );

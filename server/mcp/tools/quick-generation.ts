@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto';
 import { Failure, messageOf } from '../../../shared/failure.ts';
 import { sentenceOf } from '../../../shared/failure-text.ts';
+import { canonicalJson } from '../../../shared/fields.ts';
 import type { GenerationFailure } from '../../../shared/generation-answers.ts';
 import { tellGenerationError } from '../../../shared/generation-error.ts';
 import { describeMissingResults } from '../../../shared/missing-results.ts';
@@ -208,11 +209,3 @@ const describeError = (error: unknown, modelId?: string, failure?: GenerationFai
     providerId: getProviderId(modelId),
     modelId,
   });
-
-/** JSON with sorted keys, so that equal contents give equal texts. */
-const canonicalJson = (value: unknown) =>
-  JSON.stringify(value, (_key, part) =>
-    part && typeof part === 'object' && !Array.isArray(part)
-      ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1)))
-      : part,
-  );

@@ -66,3 +66,15 @@ test.each(inputs)(
     expect(isFinishedAsIs(now, withWords(words))).toBe(isFinished);
   },
 );
+
+test('an earlier result to which somebody has returned is finished, though the last one had fewer inputs', () => {
+  const node = makeNode('owl', 'Image', {
+    ...made,
+    imageModel: 'morlavex-nano-banana-2',
+    parentIds: ['moon', 'fox'],
+    generationInputs: [],
+  });
+  const earlier = imageSettingsOf(node);
+  const carouselSettings = [earlier, { ...earlier, imageModel: 'grok-imagine-image-quality' }];
+  expect(isFinishedAsIs({ ...node, carouselSettings }, indexNodes([moon, fox]))).toBe(true);
+});

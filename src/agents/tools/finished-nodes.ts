@@ -1,5 +1,9 @@
-import { isObject } from '../../../shared/fields.ts';
-import { isNodeAtWork, type WorkflowNode } from '../../../shared/workflow-node.ts';
+import { canonicalJson } from '../../../shared/fields.ts';
+import {
+  type GenerationInput,
+  isNodeAtWork,
+  type WorkflowNode,
+} from '../../../shared/workflow-node.ts';
 import { hashConnectedTexts } from '../../document/inputs/prompt.ts';
 import type { NodeIndex } from '../../document/node-index.ts';
 import { imageSettingsOf, resultUrlsOf } from '../../document/results/image-results.ts';
@@ -14,31 +18,33 @@ import { getVideoInputs } from '../../generation/video-inputs.ts';
 export function isFinishedAsIs(node: WorkflowNode, nodes: NodeIndex) {
   if (isNodeAtWork(node) || resultUrlsOf(node).length === 0) return false;
   const { carouselSettings, generationSettledAt = Number.POSITIVE_INFINITY } = node;
-  const settings = writeSorted(
+  const settings = canonicalJson(
     node.type === 'Image' ? imageSettingsOf(node) : videoSettingsOf(node),
   );
-  const isMadeSo = carouselSettings?.some((made) => writeSorted(made) === settings) ?? true;
+  const made = carouselSettings?.map(canonicalJson) ?? [settings];
   const isNewer = (id: string) => (nodes.get(id)?.generationSettledAt ?? 0) > generationSettledAt;
-  return isMadeSo && !node.parentIds.some(isNewer) && !hasNewInput(node, nodes);
+  // An earlier result, to which somebody has returned, may have had more inputs than are noted of the last.
+  const isLast = made.at(-1) === settings;
+  return (
+    made.includes(settings) &&
+    !node.parentIds.some(isNewer) &&
+    !hasNewText(node, nodes) &&
+    !(isLast && hasNewMedia(node, nodes))
+  );
 }
 
-/** The settings as text, with their fields in the same order: a saved project has them in another one. */
-const writeSorted = (settings: object) =>
-  JSON.stringify(settings, (_name, value) =>
-    isObject(value) ? Object.fromEntries(Object.entries(value).sort()) : value,
+const hasNewText = (node: WorkflowNode, nodes: NodeIndex) =>
+  hashConnectedTexts(node, nodes).some(
+    (hash) => node.generationTextHashes?.includes(hash) === false,
   );
 
-/** Whether a text or a picture would go along that the last result didn't have. */
-function hasNewInput(node: WorkflowNode, nodes: NodeIndex) {
-  const { generationInputs, generationTextHashes } = node;
-  const usedIds = generationInputs?.map(({ parentNodeId }) => parentNodeId);
-  const isNewText = (hash: number) => generationTextHashes?.includes(hash) === false;
-  return (
-    hashConnectedTexts(node, nodes).some(isNewText) ||
-    findMediaInputs(node, nodes).some(
-      ({ parentNodeId }) => usedIds?.includes(parentNodeId) === false,
-    )
-  );
+/** Whether a picture, clip or sound would go along that the last result didn't have. */
+function hasNewMedia(node: WorkflowNode, nodes: NodeIndex) {
+  const { generationInputs: used } = node;
+  // Once cards are combined, the same picture comes from another card.
+  const isNew = ({ parentNodeId, sourceUrl }: GenerationInput) =>
+    used?.every((one) => one.parentNodeId !== parentNodeId && one.sourceUrl !== sourceUrl);
+  return findMediaInputs(node, nodes).some(isNew);
 }
 
 function findMediaInputs(node: WorkflowNode, nodes: NodeIndex) {

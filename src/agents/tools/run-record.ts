@@ -201,6 +201,7 @@ export function isFinishedBefore(
   node: WorkflowNode,
   nodes: NodeIndex,
 ) {
+  // Cards of older projects don't know with which words they were made.
   const texts = node.parentIds.filter((id) => nodes.get(id)?.type === 'Text');
   const isChanged = [node.id, ...texts].some((id) => originals.has(id));
   return !isChanged && !orders.has(node.id) && isFinishedAsIs(node, nodes);
