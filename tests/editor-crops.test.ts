@@ -40,13 +40,13 @@ const cropped = (aspect: string, rect = {}, cornerRadius = 0): Partial<EditSnaps
 
 test.each([
   ['a small picture as it is', [1200, 800], {}, [1200, 800]],
-  ['a large one smaller', [4000, 3000], {}, [1800, 1350]],
-  ['a turned one', [4000, 3000], { rotation: 90 }, [1350, 1800]],
+  ['a long one smaller', [9000, 900], {}, [8192, 819]],
+  ['a turned one', [9000, 900], { rotation: 90 }, [819, 8192]],
   [
     'whole multiples of a ratio',
     [3000, 1700],
     cropped('16:9', { height: 1687.5 / 1700 }),
-    [1792, 1008],
+    [2992, 1683],
   ],
   ['all of them', [1600, 900], cropped('4:5', { width: 0.45 }), [720, 900]],
   ['a line where nothing is left', [60, 40], cropped('free', { width: 0 }), [1, 40]],

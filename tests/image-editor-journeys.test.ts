@@ -128,21 +128,21 @@ test('a picture is cropped and straightened, each step taken back and done again
 });
 
 test('a photograph keeps its size, and is offered no enlargement that would make it smaller', async () => {
-  await openLake(4000, 3000);
+  await openLake(6240, 4160);
   await find('tool-upscale').click();
   await find('upscale-controls').getByText('large already').waitFor();
   expect(await find('apply-upscale').isEnabled()).toBe(false);
   await find('tool-outpaint').click();
   const note = () => find('outpaint-native-layout-note').innerText();
-  await expect.poll(note).toContain('shrinks from 4000 to 3500 pixels');
+  await expect.poll(note).toContain('shrinks from 6240 to 3500 pixels');
   await find('outpaint-aspect-toggle').click();
-  await find('outpaint-aspect-4-3').click();
+  await find('outpaint-aspect-3-2').click();
   await expect.poll(note).not.toContain('shrinks');
   await find('tool-crop').click();
   await find('flip-horizontal').click();
   await save('accept');
   const [flipped] = await pictures();
-  expect(await flipped!.metadata()).toMatchObject({ width: 4000, height: 3000 });
+  expect(await flipped!.metadata()).toMatchObject({ width: 6240, height: 4160 });
   expect(await running.application.window.getByTestId('alert').count()).toBe(0);
 });
 

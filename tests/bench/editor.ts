@@ -124,7 +124,7 @@ const saveBare = `async () => {
 const savePhoto = `async () => {
   const { snapshot } = edited.session.store.getState();
   const { displaySize: shownSize } = edited.view.getState();
-  await renderEditedCrop({ imageUrl: photo, snapshot, shownSize });
+  await renderEditedCrop({ imageUrl: photo, snapshot, shownSize, longestSide: 1800 });
 }`;
 
 const drawOnBare = `() => {

@@ -9,22 +9,12 @@ import { openPicture, renderPng } from './effects.ts';
 
 /** The longest side of the picture that a service gets. */
 export const MAX_OUTPUT_LONG_SIDE = 1800;
-/** The longest side of a saved photo. A larger one would take too long, and too much memory. */
-const MAX_SAVED_LONG_SIDE = 6000;
-/** A panorama that isn't higher than this may be longer than a photo, since it has no more pixels. */
-const MAX_PANORAMA_HEIGHT = 3200;
+/** A picture that isn't longer is always saved with all its pixels. */
+const KEPT_LONG_SIDE = 6000;
+/** A longer one is scaled down to these: more would take too long, and too much memory. */
+const MAX_SAVED_PIXELS = 27_000_000;
 /** The longest side that the graphics processors of ordinary computers can draw. */
 const MAX_DRAWN_SIDE = 8192;
-
-/** The limit for the longer side of a saved picture of this shape. */
-export const longestSavedSide = ({ width, height }: Size) =>
-  clamp(
-    (MAX_PANORAMA_HEIGHT * Math.max(width, height)) / Math.min(width, height),
-    MAX_SAVED_LONG_SIDE,
-    MAX_DRAWN_SIDE,
-  );
-
-type SideLimit = number | typeof longestSavedSide;
 
 interface EditedCrop {
   imageUrl: string;
@@ -32,8 +22,8 @@ interface EditedCrop {
   crop?: CropRegion;
   /** The size at which the whole picture was last shown. Sharpening depends on it. */
   shownSize: Size;
-  /** The limit for the output's longer side. Pictures that are larger are scaled down. */
-  longestSide?: SideLimit;
+  /** The limit for the output's longer side, if it isn't that of a saved picture. */
+  longestSide?: number | undefined;
 }
 
 /** Renders one crop as a PNG, as it was shown in the editor. */
@@ -113,7 +103,7 @@ export function describeLoss(
   natural: Size,
   snapshot: EditSnapshot,
   crop: CropRegion,
-  longestSide: SideLimit,
+  longestSide?: number,
 ) {
   const { size, toCanvas } = placeCrop(natural, snapshot, crop, longestSide);
   const fullSize = fullSizeOf(natural, snapshot, crop);
@@ -129,7 +119,7 @@ function placeCrop(
   natural: Size,
   snapshot: EditSnapshot,
   { rect, aspect }: CropRegion,
-  longestSide: SideLimit = MAX_OUTPUT_LONG_SIDE,
+  longestSide?: number,
 ) {
   const { rotation, straighten, flipHorizontal, flipVertical } = snapshot;
   const frame = rotatedBounds(natural, rotation);
@@ -149,13 +139,19 @@ function placeCrop(
   return { size, toCanvas };
 }
 
+/** The limit for the longer side of a saved picture of this shape. */
+function longestSavedSide({ width, height }: Size) {
+  const ratio = Math.max(width / height, height / width);
+  return clamp(Math.sqrt(MAX_SAVED_PIXELS * ratio), KEPT_LONG_SIDE, MAX_DRAWN_SIDE);
+}
+
 /**
- * The size of the saved picture. It is never enlarged, and a fixed ratio gives whole multiples of its
+ * The size of the new picture. It is never enlarged, and a fixed ratio gives whole multiples of its
  * numbers.
  */
-function outputSize({ width, height }: Size, aspect: string, longestSide: SideLimit): Size {
-  const limit = typeof longestSide === 'number' ? longestSide : longestSide({ width, height });
-  const scale = Math.min(1, limit / Math.max(width, height));
+function outputSize(full: Size, aspect: string, longestSide = longestSavedSide(full)): Size {
+  const { width, height } = full;
+  const scale = Math.min(1, longestSide / Math.max(width, height));
   const [across, down] = parseFixedAspect(aspect) ?? [0, 0];
   // The small addition keeps a rounding error from costing a whole step.
   const steps = Math.floor(Math.min((width * scale) / across, (height * scale) / down) + 1e-6);

@@ -4,7 +4,6 @@ import { saveEdits } from './save-edits.ts';
 
 vi.mock('../render/edited-crop.ts', () => ({
   renderEditedCrop: async () => new Blob(['lake']),
-  longestSavedSide: () => 6000,
   describeLoss() {},
 }));
 

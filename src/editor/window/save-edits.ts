@@ -4,7 +4,7 @@ import { showNote } from '../../ui/alerts.tsx';
 import { isUpscaled } from '../ai/ai-state.ts';
 import type { Editor } from '../editor-context.tsx';
 import { toDataUrl } from '../model/edit-image.ts';
-import { describeLoss, longestSavedSide, renderEditedCrop } from '../render/edited-crop.ts';
+import { describeLoss, renderEditedCrop } from '../render/edited-crop.ts';
 
 export interface EditedImage {
   /** The address of a PNG for each crop, in order. The addresses work only until the pictures are saved. */
@@ -24,7 +24,7 @@ function outputOf(editor: Editor) {
     imageUrl,
     snapshot,
     shownSize: editor.view.getState().displaySize,
-    longestSide: isUpscaled(editor) ? Number.POSITIVE_INFINITY : longestSavedSide,
+    longestSide: isUpscaled(editor) ? Number.POSITIVE_INFINITY : undefined,
   };
 }
 
