@@ -95,16 +95,18 @@ test('after a + at a card, that of the new card is in sight, too', async () => {
   await expect.poll(async () => (await boxOf(id)).right).toBeLessThan(WINDOW.width - 45);
 });
 
-test('the pictures of a split card are all in sight', async () => {
-  const resultUrls = ['/a.png', '/b.png', '/c.png', '/d.png'];
+test('the pictures of a split card are all in sight, with the button that makes something of them', async () => {
+  const resultUrls = ['a', 'b', 'c', 'd', 'e', 'f'].map((name) => `/${name}.png`);
   const picture = { status: 'success', resultUrl: '/a.png', resultAspectRatio: '3/2' } as const;
   await put(makeNode('stack', 'Image', { x: 800, y: 450, ...picture, resultUrls }));
   const before = await view();
   await card('stack').getByTestId('node-title').click({ button: 'right' });
   await page.getByTestId('context-menu-item-split').click();
   const ids = await selected();
-  expect(ids).toHaveLength(4);
+  expect(ids).toHaveLength(6);
   await expect.poll(async () => (await Promise.all(ids.map(isWhole))).every(Boolean)).toBe(true);
+  const { x, width } = (await page.getByTestId('selection-connector-right').boundingBox())!;
+  expect(x + width).toBeLessThanOrEqual(WINDOW.width);
   expect(await view()).not.toEqual(before);
   await page.keyboard.press('Control+z');
   await expect.poll(view).toEqual(before);

@@ -233,14 +233,18 @@ function viewThatShows(
   const controls = beginningOf(grow(shown, above, below), visible);
   const reach = CONNECTOR_REACH[nodes.length > 1 ? 'ofSeveral' : 'ofOne'];
   const all = withConnectors(controls, visible, reach);
+  // The round button beside several cards makes something of all of them, so it has its room, too.
+  const area = needs === 'all' && nodes.length > 1 ? grow(visible, 0, 0, -reach) : visible;
   const isInSight =
-    needs === 'cards' ? isUncovered(cards, room) : isWithin({ controls, all }[needs], visible);
+    needs === 'cards'
+      ? isUncovered(cards, room)
+      : isWithin({ controls, all }[needs], visible) && fitsInto(controls, area);
   if (isInSight) return viewport;
 
   // Names and the toolbar don't become smaller.
-  const view = fitsInto(grow(shown, above), visible)
+  const view = fitsInto(grow(shown, above), area)
     ? viewport
-    : zoomOutFor(grow(shown, 0, below), grow(visible, -above), viewport);
+    : zoomOutFor(grow(shown, 0, below), grow(area, -above), viewport);
   const alone = beginningOf(grow(toScreenBox(bounds, view), above, below), visible);
   const together = boxAround(alone, grow(boxOnScreen([...nodes, ...neighbours], view), NAME_ROOM));
   const hasRoom = fitsInto(grow(together, 0, 0, reach), visible);
