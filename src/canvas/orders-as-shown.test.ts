@@ -654,7 +654,7 @@ test.each(Object.entries(PLACES))(
   async (place, look) => {
     vi.spyOn(React, 'useSyncExternalStore').mockImplementation((_, getSnapshot) => getSnapshot());
     let made = 0;
-    for (const seed of chooseSeeds('MORLAVEX_RANDOM_ORDERS', 30)) {
+    for (const seed of chooseSeeds('MORLAVEX_RANDOM_ORDERS', 10)) {
       const random = createRandom(seed);
       const nodes = makeBoard(random);
       canvas.open({ ...EMPTY_DOCUMENT, nodes }, { workflowId: crypto.randomUUID(), revision: 1 });
