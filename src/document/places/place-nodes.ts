@@ -1,4 +1,5 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
+import { compareCalloutCodes } from '../inputs/callouts.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
 import { CARD_GAP, EVERYWHERE, findRoom, type RoomWishes } from './find-room.ts';
 import { frameAround } from './groups.ts';
@@ -9,14 +10,16 @@ import { areInOneRow } from './reading-order.ts';
 /*
  * Where new cards stand:
  *
- * What somebody puts down stays there (`placeAtPoint`). All else goes on in reading order, after the newest card that it
- * belongs to: the original of a corrected copy, one made from the same card, or else any in sight (`placeAfter`).
+ * What somebody puts down stays there (`placeAtPoint`). All else goes on in reading order after the card that it belongs to:
+ * the original of a corrected copy, the last one made from the same card or by the same agent, or else the newest in sight
+ * (`placeAfter`). Where no card is in sight, the new one stands in the middle (`placeInSight`).
  *
- * It stands right of that card, on its line. Where the window or another card ends the line, a new one begins below its
- * first card in sight. If that isn't in sight either, the line goes on as long as the window can show all of it.
+ * It goes on right of that card, on its line. Where the window or another card ends the line, a new one begins below the
+ * first of its cards that is in sight. If there is no room in sight for that, the line goes on as long as the window can
+ * show all of it.
  *
- * The first card in sight stands in the middle (`placeInSight`), what is made from a card beside it or below it
- * (`placeMadeFrom`), and its inputs on its left (`placeInputs`). Several cards keep their arrangement and move together.
+ * The first card that is made from another stands beside it or below it (`placeMadeFrom`), and its inputs on its left
+ * (`placeInputs`). Several cards keep their arrangement and move together.
  */
 
 type Nodes = readonly WorkflowNode[];
@@ -55,9 +58,13 @@ export function placeAtPoint(nodes: Nodes, others: Nodes, { x, y }: CanvasPoint)
   );
 }
 
+/** The newest card. Its number tells, since a copy stands with its original and has the same. */
+export const findNewest = (nodes: Nodes) =>
+  nodes.toSorted((a, b) => compareCalloutCodes(a.calloutCode ?? '', b.calloutCode ?? '')).at(-1);
+
 /** The newest card whose middle is in sight. */
 export const findNewestInSight = (nodes: Nodes, { visible }: Sight) =>
-  nodes.findLast((node) => hasMiddleIn(visible, getNodeBox(node, indexNodes(nodes))));
+  findNewest(nodes.filter((node) => hasMiddleIn(visible, getNodeBox(node, indexNodes(nodes)))));
 
 const hasMiddleIn = (area: Box, { left, top, right, bottom }: Box) =>
   boxHolds(area, { x: (left + right) / 2, y: (top + bottom) / 2 });

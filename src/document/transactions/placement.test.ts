@@ -60,17 +60,35 @@ test('a column moves as a whole to the next line where its own has no room', () 
   expect(placed).toMatchObject({ A: [0, BELOW], B: [0, 2 * BELOW] });
 });
 
-test('a corrected copy of a clip stands beside its original, or else below it', () => {
-  const clips = ['a', 'b', 'c'].map((id, at) =>
-    makeNode(id, 'Video', { x: at * 485, resultUrl: '/v', calloutCode: `${at + 1}` }),
-  );
+/** Six clips in two columns, numbered row by row. */
+const film = ['a', 'b', 'c', 'd', 'e', 'f'].map((id, at) =>
+  makeNode(id, 'Video', {
+    x: (at % 2) * 485,
+    y: Math.floor(at / 2) * 265,
+    resultUrl: '/v',
+    calloutCode: `${at + 1}`,
+  }),
+);
+
+test('a corrected copy of a clip stands beside its original or below it, and never before it', () => {
   const correct = (nodeId: string) => {
     const update = { target: { nodeId }, patch: { prompt: 'slower' }, clientRef: 'Slower' };
     const updates = [{ type: 'updateNodes', updates: [update] }];
-    return place(clips, updates, { anchorNodeId: 'a' }).Slower;
+    return place(film, updates, { anchorNodeId: 'f' }).Slower;
   };
-  expect(correct('c')).toEqual([3 * 485, 0]);
-  expect(correct('b')).toEqual([485, Math.round(getNodeBoxes(clips)[1]!.bottom) + 48]);
+  const below = Math.round(getNodeBoxes(film)[4]!.bottom) + 48;
+  expect(correct('b')).toEqual([2 * 485, 0]);
+  expect(correct('e')).toEqual([0, below]);
+  expect(correct('a')).toEqual([0, below]);
+});
+
+test('a film goes on after its last clip, also after a correction and beside a card of the person', () => {
+  const copy = makeNode('copy', 'Video', { x: 2 * 485, resultUrl: '/v', calloutCode: '2A' });
+  const added = makeNode('added', 'Image', { x: 0, y: 1500, calloutCode: '7' });
+  const visible = { left: 0, top: 0, right: 2000, bottom: 2000 };
+  const sight = { visible, middle: { x: 1000, y: 1000 }, panelHeight: 0 };
+  const placed = place([...film, copy, added], [create('A')], { anchorNodeId: 'copy', sight });
+  expect(placed.A).toEqual([2 * 485, 530]);
 });
 
 test('what is connected stands beside its source, or before its target', () => {

@@ -1,9 +1,10 @@
 import type { WorkflowNode } from '../../../shared/workflow-node.ts';
 import { applyChanges, type CanvasChange } from '../document.ts';
 import { indexNodes, type NodeIndex } from '../node-index.ts';
-import { CARD_GAP } from '../places/find-room.ts';
+import { CARD_GAP, EVERYWHERE } from '../places/find-room.ts';
 import { getNodeBox, getNodeWidth, getRoomBelow, NODE_GAP } from '../places/node-size.ts';
 import {
+  findNewest,
   findNewestInSight,
   placeAfter,
   placeInputs,
@@ -19,7 +20,7 @@ import type { TransactionInput } from './transaction-draft.ts';
 import type { CanvasTransactionResult } from './transaction-result.ts';
 
 export interface AgentPlacement {
-  /** The agent's latest node. New ones go on after it, or after a newer one that is in sight. */
+  /** The agent's latest node, after which new ones go on. */
   anchorNodeId?: string;
   /** The nodes that may move next to their new connections when the transaction creates none. */
   movableNodeIds?: readonly string[];
@@ -84,7 +85,8 @@ function placeCopies(nodes: readonly WorkflowNode[], copies: ReturnType<typeof f
       original,
       index,
     );
-    const beside = placeAfter(column, placed, original, { gap: NODE_GAP, family: [] });
+    const visible = { ...EVERYWHERE, left: original.x };
+    const beside = placeAfter(column, placed, original, { visible, gap: NODE_GAP, family: [] });
     placed = [...placed, ...beside];
   }
   const places = indexNodes(placed);
@@ -106,10 +108,12 @@ export function placeCreatedNodes(
   const [first] = created;
   if (!first) return nodes;
   const others = nodes.filter((node) => !created.includes(node));
-  const known = others.findIndex(({ id }) => id === anchorId);
-  // The person may have added cards after the anchor. The new ones go on after these.
-  const newest = sight && findNewestInSight(others.slice(Math.max(0, known)), sight);
-  const anchor = newest ?? others[known] ?? (sight ? undefined : others.at(-1));
+  const latest = others.findIndex(({ id }) => id === anchorId);
+  // The latest one may be a corrected copy. The new ones go on after the last card, and not among the others.
+  const anchor =
+    latest < 0 && sight
+      ? findNewestInSight(others, sight)
+      : findNewest(latest < 0 ? others : others.slice(0, latest + 1));
   const column = stackNodes(created, first, index);
   // Only a single new node is selected alone, and then has a panel.
   const panelHeight = created.length === 1 && sight ? sight.panelHeight : 0;
