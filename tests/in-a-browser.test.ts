@@ -104,7 +104,7 @@ test('a managed model draws once, however often the page is loaded anew', async 
       return setAttribute.call(this, name, value);
     };
   }`);
-  await page.getByTestId('canvas-background').dblclick({ position: { x: 100, y: 500 } });
+  await page.getByTestId('canvas-background').dblclick({ position: { x: 300, y: 620 } });
   await page.getByTestId('reload-window').click();
   await answer();
   await expect.poll(() => picture.count()).toBe(2);
