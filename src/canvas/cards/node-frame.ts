@@ -38,11 +38,12 @@ function readFrame(scene: Scene, id: string, isLost: boolean) {
 
 /**
  * The position, the data attributes and the press handler for a node's element, in any form. Thousands of empty
- * ones may belong to a selection, so these follow a drag only once it ends.
+ * ones may belong to a selection, so these are hidden, and follow a drag only once it ends.
  */
 export function useNodeFrame({ id, form }: DrawnNode) {
   const isLost = useIsResultLost(id);
-  const isResting = useGestures(({ isNodeDragging }) => isNodeDragging && form === 'place');
+  const isEmpty = form === 'place';
+  const isResting = useGestures(({ isNodeDragging }) => isNodeDragging && isEmpty);
   const last = useRef<ReturnType<typeof readFrame>>(undefined);
   const frame = useSceneValues((scene) => {
     if (!isResting || !last.current) last.current = readFrame(scene, id, isLost);
@@ -58,7 +59,9 @@ export function useNodeFrame({ id, form }: DrawnNode) {
   );
   return (
     frame && {
-      ref,
+      // What is hidden can't take the focus, so it isn't known as a card yet.
+      ref: isEmpty ? undefined : ref,
+      hidden: isEmpty,
       role: 'group',
       'aria-label': frame.title || frame.type,
       'aria-description': frame.description,
