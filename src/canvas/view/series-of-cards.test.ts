@@ -115,8 +115,11 @@ test('whoever has moved on finds the next card where they look, though the last 
   expect(canvas.getState().viewport).toEqual(viewport);
 });
 
-test('beside the open assistant, a line gets no longer than the window can show', () => {
-  Object.assign(room.measured, { width: 926, height: 700 });
+test.each([
+  ['beside the open assistant', 926, 700],
+  ['in a large window', 1920, 1080],
+])('%s, the lines of a series are equally long', (_, width, height) => {
+  Object.assign(room.measured, { width, height });
   canvas.open({ ...EMPTY_DOCUMENT, viewport: { x: 0, y: 0, zoom: 1 } });
   for (let place = 0; place < 6; place += 1) ways['by the toolbar']!(place, []);
   const lines = Object.values(Object.groupBy(canvas.getState().nodes, ({ y }) => y));

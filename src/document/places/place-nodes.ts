@@ -15,8 +15,8 @@ import { areInOneRow } from './reading-order.ts';
  * (`placeAfter`). Where no card is in sight, the new one stands in the middle (`placeInSight`).
  *
  * It goes on right of that card, on its line. Where the window or another card ends the line, a new one begins below the
- * first of its cards that is in sight. If there is no room in sight for that, the line goes on as long as the window can
- * show all of it.
+ * first of its cards that is in sight. If there is no room for that, the line goes on as long as the window can show all of
+ * it. So does that of a single card if the room below is out of sight.
  *
  * The first card that is made from another stands beside it or below it (`placeMadeFrom`), and its inputs on its left
  * (`placeInputs`). Several cards keep their arrangement and move together.
@@ -100,11 +100,14 @@ export function placeAfter(
   const findBelow = (area: Box) => moveToRoom(below, others, { area: { ...area, top }, leastGap });
   // The first card in sight may reach out of it.
   const sight = { ...visible, left: Math.min(left, visible.left) };
-  const belowInSight = seen.length > 0 && findBelow(sight);
-  if (belowInSight) return belowInSight;
-
   const canShowLine = nextBox && nextBox.right - lineBox.left <= visible.right - visible.left;
-  return canShowLine ? next : (findBelow(EVERYWHERE) ?? below);
+  return (
+    (seen.length > 0 && findBelow(sight)) ||
+    (line.length > 1 && ifFree(below, others)) ||
+    (canShowLine && next) ||
+    findBelow(EVERYWHERE) ||
+    below
+  );
 }
 
 /** Which of several nodes stands on the line: the result of a recipe, or else the first. */
