@@ -112,6 +112,17 @@ test('the pictures of a split card are all in sight, with the button that makes 
   await expect.poll(view).toEqual(before);
 });
 
+test('three new cards that have room beside their button stay as large as they are', async () => {
+  const row = [0, 380, 760].map((x) => makeNode(`at ${x}`, 'Image', { x, y: 100 }));
+  await opened.add(...row);
+  await select(...row.map(({ id }) => id));
+  await page.keyboard.press('Control+d');
+  await expect.poll(nodes).toHaveLength(6);
+  const right = () => page.getByTestId('selection-connector-right').boundingBox();
+  await expect.poll(async () => (await right())!.x + 40).toBeLessThanOrEqual(WINDOW.width);
+  expect((await view()).zoom).toBe(1);
+});
+
 /** Whether a card and the panel with "Generate" right below it are whole in the window. */
 const hasPanelBelow = async (id: string) => {
   const { y, height } = (await page.getByTestId('node-controls').boundingBox())!;

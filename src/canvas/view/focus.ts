@@ -36,7 +36,7 @@ const MARGIN_BESIDE = 48;
 /** The same around the middle of a control. */
 const CONTROL_MARGIN = 96;
 /** How far a connector reaches out from its card, on the screen. Around several cards there is a frame between. */
-const CONNECTOR_REACH = { ofOne: 48, ofSeveral: 112 };
+const CONNECTOR_REACH = { ofOne: 48, ofSeveral: 113 };
 /** The room that a node's name takes above it, on the screen. */
 const NAME_ROOM = 32;
 const TOOLBAR_HEIGHT = 44;
@@ -233,18 +233,17 @@ function viewThatShows(
   const controls = beginningOf(grow(shown, above, below), visible);
   const reach = CONNECTOR_REACH[nodes.length > 1 ? 'ofSeveral' : 'ofOne'];
   const all = withConnectors(controls, visible, reach);
-  // The round button beside several cards makes something of all of them, so it has its room, too.
-  const area = needs === 'all' && nodes.length > 1 ? grow(visible, 0, 0, -reach) : visible;
   const isInSight =
-    needs === 'cards'
-      ? isUncovered(cards, room)
-      : isWithin({ controls, all }[needs], visible) && fitsInto(controls, area);
+    needs === 'cards' ? isUncovered(cards, room) : isWithin({ controls, all }[needs], visible);
   if (isInSight) return viewport;
 
+  // The round button on the right of several cards makes something of all of them.
+  const hasButton = needs === 'all' && nodes.length > 1;
+  const whole = { ...shown, right: shown.right + (hasButton ? reach : 0) };
   // Names and the toolbar don't become smaller.
-  const view = fitsInto(grow(shown, above), area)
+  const view = fitsInto(grow(whole, above), visible)
     ? viewport
-    : zoomOutFor(grow(shown, 0, below), grow(area, -above), viewport);
+    : zoomOutFor(grow(whole, 0, below), grow(visible, -above), viewport);
   const alone = beginningOf(grow(toScreenBox(bounds, view), above, below), visible);
   const together = boxAround(alone, grow(boxOnScreen([...nodes, ...neighbours], view), NAME_ROOM));
   const hasRoom = fitsInto(grow(together, 0, 0, reach), visible);
@@ -263,10 +262,14 @@ const grow = ({ left, top, right, bottom }: Box, above: number, below = 0, besid
   bottom: bottom + below,
 });
 
-/** The box with as much of the connectors on its sides as the area has room for. */
-function withConnectors(box: Box, { left, right }: Box, reach: number) {
+/** The box with as much of the connectors on its sides as the area has room for, first of the right one. */
+function withConnectors(box: Box, { left, right }: Box, reach: number): Box {
   const spare = right - left - (box.right - box.left);
-  return grow(box, 0, 0, clamp(spare / 2, 0, reach));
+  return {
+    ...box,
+    left: box.left - clamp(spare - reach, 0, reach),
+    right: box.right + clamp(spare, 0, reach),
+  };
 }
 
 const boxAround = (a: Box, b: Box): Box => ({
