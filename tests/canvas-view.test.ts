@@ -192,6 +192,8 @@ test('undo of something else leaves the view where it is', async () => {
   await page.evaluate(() =>
     canvas.edit({ kind: 'remove', ids: canvas.getState().selectedNodeIds }),
   );
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+Shift+z');
   await opened.patch('other', { x: 200 });
   await page.keyboard.press('Control+z');
   await page.waitForTimeout(400);

@@ -28,11 +28,11 @@ const refusalOf = (direction: Direction) =>
     ? 'Undo and Redo wait while something is generating or queued. Let it finish, or cancel it.'
     : undefined;
 
-function travel(step: () => boolean, news: string) {
+function travel(step: 'undo' | 'redo', news: string) {
   const before = canvas.getNodeIndex();
-  if (!step()) return;
+  if (!canvas[step]()) return;
   speak(news);
-  followUndoneNodes(before);
+  followUndoneNodes(step, before);
   const rewritten = canvas
     .getState()
     .nodes.filter(({ id, prompt }) => (before.get(id)?.prompt ?? prompt) !== prompt);
@@ -49,7 +49,7 @@ export const undo: CanvasAction = {
   repeats: true,
   isAvailable: () => hasSteps('past') && !refusalOf('past'),
   refusal: () => refusalOf('past'),
-  run: () => travel(canvas.undo, 'Undone'),
+  run: () => travel('undo', 'Undone'),
 };
 
 export const redo: CanvasAction = {
@@ -59,5 +59,5 @@ export const redo: CanvasAction = {
   repeats: true,
   isAvailable: () => hasSteps('future') && !refusalOf('future'),
   refusal: () => refusalOf('future'),
-  run: () => travel(canvas.redo, 'Redone'),
+  run: () => travel('redo', 'Redone'),
 };

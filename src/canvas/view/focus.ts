@@ -91,13 +91,14 @@ export function revealNewNodes(
  * Goes back to where somebody was when they added nodes that undo has just removed, and to the nodes again after
  * redo. Where the view has moved since, it stays.
  */
-export function followUndoneNodes(before: NodeIndex) {
+export function followUndoneNodes(step: 'undo' | 'redo', before: NodeIndex) {
   const now = canvas.getNodeIndex();
+  const [withThem, without] = step === 'undo' ? [before, now] : [now, before];
   const areIn = (nodes: NodeIndex, ids: readonly string[]) => ids.every((id) => nodes.has(id));
-  const undone = arrivals.filter(({ ids }) => areIn(before, ids) !== areIn(now, ids));
+  const undone = arrivals.filter(({ ids }) => areIn(withThem, ids) && !areIn(without, ids));
   const [first, last] = [undone[0], undone.at(-1)];
   if (!first || !last) return;
-  const [here, there] = areIn(now, last.ids) ? [first.from, last.to] : [last.to, first.from];
+  const [here, there] = step === 'undo' ? [last.to, first.from] : [first.from, last.to];
   if (flightTarget() === here) flyTo(there);
 }
 
