@@ -116,10 +116,10 @@ test('three new cards that have room beside their button stay as large as they a
   const row = [0, 380, 760].map((x) => makeNode(`at ${x}`, 'Image', { x, y: 100 }));
   await opened.add(...row);
   await select(...row.map(({ id }) => id));
-  await page.keyboard.press('Control+d');
+  await opened.press('Control+c', 'Control+v');
   await expect.poll(nodes).toHaveLength(6);
-  const right = () => page.getByTestId('selection-connector-right').boundingBox();
-  await expect.poll(async () => (await right())!.x + 40).toBeLessThanOrEqual(WINDOW.width);
+  const { x, width } = (await page.getByTestId('selection-connector-right').boundingBox())!;
+  expect(x + width).toBeLessThanOrEqual(WINDOW.width);
   expect((await view()).zoom).toBe(1);
 });
 
