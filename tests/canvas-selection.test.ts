@@ -209,7 +209,9 @@ test('one model for all pictures is found by its name and chosen by keys', async
   await picker.press('ArrowDown');
   await page.keyboard.type('image');
   await page.keyboard.press('Enter');
-  await page.getByTestId('alert').waitFor({ state: 'detached', timeout: 4000 });
+  // What the test before was told may still stand there.
+  const alert = page.getByTestId('alert').getByText('doesn’t take');
+  await alert.waitFor({ state: 'detached', timeout: 4000 });
 });
 
 test('whoever generates a selection reads how many pictures are made again', async () => {
