@@ -90,11 +90,6 @@ test('cards out of sight follow their selection once it is dropped', async () =>
   const { x } = (await node('far'))!;
   expect(x).toBeGreaterThan(9000);
   await expect.poll(() => card('far').getAttribute('style')).toContain(`translate(${x}px`);
-
-  // Their empty places cost nothing until somebody comes there.
-  expect(await card('far').isHidden()).toBe(true);
-  await opened.setView({ x: 300 - x, y: 200, zoom: 1 });
-  await card('far').getByTestId('canvas-node-card').waitFor();
 });
 
 test('a selection is scaled by its corner, and back in one step', async () => {

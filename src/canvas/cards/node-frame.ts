@@ -38,12 +38,11 @@ function readFrame(scene: Scene, id: string, isLost: boolean) {
 
 /**
  * The position, the data attributes and the press handler for a node's element, in any form. Thousands of empty
- * ones may belong to a selection, so these are hidden, and follow a drag only once it ends.
+ * ones may belong to a selection, so these follow a drag only once it ends.
  */
 export function useNodeFrame({ id, form }: DrawnNode) {
   const isLost = useIsResultLost(id);
-  const isEmpty = form === 'place';
-  const isResting = useGestures(({ isNodeDragging }) => isNodeDragging && isEmpty);
+  const isResting = useGestures(({ isNodeDragging }) => isNodeDragging && form === 'place');
   const last = useRef<ReturnType<typeof readFrame>>(undefined);
   const frame = useSceneValues((scene) => {
     if (!isResting || !last.current) last.current = readFrame(scene, id, isLost);
@@ -59,9 +58,7 @@ export function useNodeFrame({ id, form }: DrawnNode) {
   );
   return (
     frame && {
-      // What is hidden can't take the focus, so it isn't known as a card yet.
-      ref: isEmpty ? undefined : ref,
-      hidden: isEmpty,
+      ref,
       role: 'group',
       'aria-label': frame.title || frame.type,
       'aria-description': frame.description,

@@ -93,11 +93,7 @@ const trimAspectRatio = (trim: WorkflowNode, source?: WorkflowNode) =>
   (source && (getResultAspectRatio(source) ?? getRequestedAspectRatio(source))) ??
   WIDE;
 
-type KnownBoxes = WeakMap<WorkflowNode, { parent: WorkflowNode | undefined; box: Box }>;
-let boxes: KnownBoxes = new WeakMap();
-/** Each node that moves is a new one in each frame, and the browser is slow to clear a map that lasts. */
-const MOST_KNOWN = 10_000;
-let knownCount = 0;
+const boxes = new WeakMap<WorkflowNode, { parent: WorkflowNode | undefined; box: Box }>();
 
 /** The box of a node. Only the size of trimmed clips depends on their source. */
 export function getNodeBox(node: WorkflowNode, nodes: NodeIndex): Box {
@@ -110,11 +106,6 @@ export function getNodeBox(node: WorkflowNode, nodes: NodeIndex): Box {
     right: node.x + getNodeWidth(node, parent),
     bottom: node.y + getNodeHeight(node, parent),
   };
-  if (knownCount === MOST_KNOWN) {
-    boxes = new WeakMap();
-    knownCount = 0;
-  }
-  knownCount += 1;
   boxes.set(node, { parent, box });
   return box;
 }
